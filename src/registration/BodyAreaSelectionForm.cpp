@@ -283,9 +283,8 @@ void BodyAreaSelectionForm::OnGo()
 void BodyAreaSelectionForm::OpenWithoutTumor(GLDocument& document, int bodyArea)
 {
     LogEnter("Go Button (Only Body Area)");
-    constexpr int noTumor = 0, noTarget = -1;
-    document.GlobalRiskUID = noTumor;   // the last patient may have had one
-    document.TumorModeTargetUID = noTarget;
+    document.GlobalRiskUID = GLDocument::NoTumour;   // the last patient may have had one
+    document.TumorModeTargetUID = GLDocument::NoTumourSite;
     OpenBodyArea(document, bodyArea);
     LogLeave("Go Button (Only Body Area) (BodyArea=" + String(bodyArea) + ")");
 }
@@ -294,8 +293,7 @@ void BodyAreaSelectionForm::OpenWithoutTumor(GLDocument& document, int bodyArea)
 // caller must have stored the tumour there.
 void BodyAreaSelectionForm::OpenBodyArea(GLDocument& document, int bodyArea)
 {
-    constexpr int maleSex = 0, femaleSex = 1;
-    document.TumorModeTargetSex = IsMale() ? maleSex : femaleSex;
+    document.TumorModeTargetSex = IsMale() ? GLDocument::Male : GLDocument::Female;
     document.SetupBodyArea(bodyArea);
     Hide();
     SetCursorShape(ArrowCursor);
@@ -343,7 +341,7 @@ void BodyAreaSelectionForm::UpdateStep()
     if (!HasChoiceForStep())
         Reset();
 
-    content = pages[step];
+    content = pages[step];   // not with SetContent: Connect has made all pages children of the form
     content->Show(InFront);
     UpdateStepTexts();
     Relayout();

@@ -179,16 +179,16 @@ void BodyAreaSelectionForm::OnGetTumorInformation()
         document->NavigateToUID(entry->second.targetId);
 }
 
-// Called by "Finish" if a tumour is chosen: opens the body area, with the structures that matter for this tumour.
-// OpenBodyArea reads from the document which these are.
+// Called by "Finish" if a tumour is chosen: stores the tumour in the document, and opens the body area. This then shows
+// the structures that matter for the tumour.
 void BodyAreaSelectionForm::OnGoTumor(GLDocument& document)
 {
     LogEnter("Go Button (Tumor Selected)");
     Log("TumorListSize=" + String(int(stages->size())));
     const TumorStaging staged(*stages, tumor);
-    document.GlobalRiskUID = staged.riskKey;         // key of the record with the structures to show
-    document.TumorModeTargetUID = staged.targetId;   // the structure at the tumour's site
-    document.TumorModeDataOrientation = staged.choices.GetSide();
+    document.GlobalRiskUID = staged.riskKey;                        // key of the TumorStage that lists these structures
+    document.TumorModeTargetUID = staged.targetId;                  // the structure at the tumour's site
+    document.TumorModeDataOrientation = staged.choices.GetSide();   // left, right or in the midline
     OpenBodyArea(document, tumor.bodyArea);
     LogLeave("Go Button (Tumor Selected)");
 }

@@ -218,7 +218,7 @@ void DeformationForm::ApplyGridChange()
     hasChangedSinceImprint = true;
     if (WouldImprintChangeMeshes())
         ShowDeformation();
-    else
+    else   // the change has emptied the grid, as when "Deform" has a slider at 0
         HideDeformation();
 }
 
@@ -274,10 +274,10 @@ void DeformationForm::OnShown()
 {
     lacksMemoryForGrid = false;   // there may be enough now
     UpdatePreview();
-    // A deformation that this tool has imprinted must stay hidden, even if the other tool has imprinted its own since
-    // then, so that WouldImprintChangeMeshes is true again.
-    const bool hasUnfinishedDeformation = hasChangedSinceImprint && WouldImprintChangeMeshes();
-    if (hasUnfinishedDeformation)
+    // Both conditions are needed: after an imprint by the other tool, WouldImprintChangeMeshes is also true for what
+    // this tool has imprinted before.
+    const bool hasNewDeformation = hasChangedSinceImprint && WouldImprintChangeMeshes();
+    if (hasNewDeformation)
         ShowDeformation();
 }
 
@@ -367,8 +367,10 @@ void DeformationForm::OnTemplateReset(const DeformationForm* resetBy)
     if (grid && !grid->IsEmpty())
         grid->Clear();
     hasChangedSinceImprint = false;
+    // A reset by this tool has already cancelled the pending change, in OnReset. What the user has done since then must
+    // still change the grid.
     const bool wasResetByOtherTool = resetBy != this;
-    if (wasResetByOtherTool)   // this tool's own reset has cancelled the change when it was requested, in OnReset
+    if (wasResetByOtherTool)
         CancelPendingGridChange();
 }
 

@@ -71,7 +71,8 @@ std::optional<ScanEdges> ComputeScanEdges(const std::shared_ptr<BasicVolumeTextu
     const ScanEdges results{.edges = scan->CreateScratch("(Scratch 1)", GL_R32F),
                             .equalised = scan->CreateScratch("(Scratch 2)", GL_R32F),
                             .gradientFlow = scan->CreateScratch("Gradients", GL_RGBA32F)};
-    // Each step changes the result of the one before, so `edges` first contains the smoothed scan.
+    // Until the last step, the volumes also contain intermediate results: `edges` first the smoothed scan, and
+    // `gradientFlow` the gradients of that.
     const bool isComplete = Smooth(scan, results.edges) && ReplaceByThinEdges(results.edges, results.gradientFlow) &&
                             RemoveWeakEdges(results.edges, results.equalised) && SpreadGradients(results);
     return isComplete ? std::optional(results) : std::nullopt;

@@ -41,7 +41,7 @@ glm::dvec3 DragMapping::DirectionOf(Handle edge) const
     return glm::normalize(fromView * (IsSide(edge) ? plane.HorizontalAxis() : plane.VerticalAxis()));
 }
 
-glm::dvec4 DragMapping::KeepDepthOnly(const glm::dvec4& translation) const
+glm::dvec4 DragMapping::RemoveDragsInView(const glm::dvec4& translation) const
 {
     return RemoveAlongHandle(Handle::Left, RemoveAlongHandle(Handle::Top, translation));
 }

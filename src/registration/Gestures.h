@@ -27,9 +27,9 @@ public:
     glm::dvec4 ToTranslation(const glm::dvec2& dragMm) const;
     glm::dmat4 ToRotation(double degrees) const;   // clockwise
     glm::dvec3 DirectionOf(Handle edge) const;
-    // KeepDepthOnly keeps only the part of a translation that points into the screen. RemoveAlongHandle removes only
-    // the part that is parallel to the handle's direction.
-    glm::dvec4 KeepDepthOnly(const glm::dvec4& translation) const;
+    // RemoveDragsInView undoes what drags in this view have added to a translation: only the part that points into the
+    // screen remains. RemoveAlongHandle removes only the part that is parallel to the handle's direction.
+    glm::dvec4 RemoveDragsInView(const glm::dvec4& translation) const;
     glm::dvec4 RemoveAlongHandle(Handle edge, const glm::dvec4& translation) const;
 
 private:

@@ -54,7 +54,7 @@ void MoveScansBack(const ViewPlane& plane)
 {
     const DragMapping mapping = MapDragsToScene(plane);
     ChangeScans(Gesture::Click,
-                [&](VolumePlacement& scans) { scans.translation = mapping.KeepDepthOnly(scans.translation); });
+                [&](VolumePlacement& scans) { scans.translation = mapping.RemoveDragsInView(scans.translation); });
 }
 
 void RotateScans(const ViewPlane& plane, double degrees)
@@ -81,7 +81,7 @@ void MoveTemplateBack(const ViewPlane& plane)
 {
     const DragMapping mapping = MapDragsToScene(plane);
     ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
-        placement.templateTranslate = mapping.KeepDepthOnly(placement.templateTranslate);
+        placement.templateTranslate = mapping.RemoveDragsInView(placement.templateTranslate);
     });
 }
 
@@ -112,7 +112,7 @@ void MoveViews(const ViewPlane& plane, const glm::dvec2& drag)
 void MoveViewsBack(const ViewPlane& plane)
 {
     ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
-        placement.viewTranslate = DragMapping(plane).KeepDepthOnly(placement.viewTranslate);
+        placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
     });
 }
 

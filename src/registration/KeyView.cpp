@@ -50,8 +50,8 @@ void KeyView::RememberRendered(const std::shared_ptr<BodyArea>& area, const View
 {
     renderedArea = area;
     renderedState = std::make_unique<ViewState>(state);
-    drawnSinceUpdate = false;
-    RequestFrame();   // to draw the new picture
+    drawnSinceUpdate = false;   // until the next Draw, which is only called while the view is visible
+    RequestFrame();             // to draw the new picture
 }
 
 // Draws the picture that OnUpdate has rendered, or only the background if there is none for the current body area.

@@ -39,7 +39,7 @@ public:
     }
     void MoveBack(VolumePlacement& placement) const   // but not perpendicularly to the screen
     {
-        SetOffset(placement, mapping.KeepDepthOnly(GetOffset(placement)));
+        SetOffset(placement, mapping.RemoveDragsInView(GetOffset(placement)));
     }
     void MoveBackAlongHandle(VolumePlacement& placement, Handle edge) const
     {
@@ -103,8 +103,8 @@ DragMapping Registration2DView::MapDragsToSet(const VolumeTexture& set, const Bo
     return DragMapping(plane, set.GetCurrentModelMatrix() * sceneFromView);
 }
 
-// Lets `change` change the placement of the scan that the user registers, and saves the result. Does nothing while the
-// scan is hidden, because the user would not see it move.
+// Lets `change` move the scan that the user registers, with the functions of a ScanMover, and saves the result. Does
+// nothing while the scan is hidden, because the user would not see it move.
 void Registration2DView::ChangeScan(Gesture gesture, const ScanChange& change)
 {
     const auto scene = DataSynkInstance.Get();
@@ -113,11 +113,11 @@ void Registration2DView::ChangeScan(Gesture gesture, const ScanChange& change)
     const auto set = scan ? scan->GetParent() : nullptr;
     if (!scene || !area || !set || scan->hidden)
         return;
-    const auto changePlacement = [&] {
+    const auto moveScan = [&] {
         const ScanMover mover(*scan, scene->FindUnregisteredPlacement(*scan), MapDragsToSet(*set, *area));
         scan->placement.Change([&](VolumePlacement& placement) { change(mover, placement); });
     };
-    scene->ChangeAlignment(changePlacement, scan, gesture);
+    scene->ChangeAlignment(moveScan, scan, gesture);
 }
 
 void Registration2DView::MoveScan(const glm::dvec2& drag)
@@ -139,7 +139,7 @@ void Registration2DView::MoveViews(const glm::dvec2& drag)
 void Registration2DView::MoveViewsBack()
 {
     ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
-        placement.viewTranslate = DragMapping(plane).KeepDepthOnly(placement.viewTranslate);
+        placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
     });
 }
 

@@ -37,10 +37,11 @@ struct SymmetryForm::Step {
     TextureName picture;
     bool hasSucceeded = false;
     glm::vec4 entropy{0};
-    double total = 0;   // the sum of all values in the picture
+    double total = 0;   // only displayed: the sum of all values in the picture
 
     // Called on the OpenGL worker. Makes a picture of the scan as it is seen from the direction `angles`, and computes
-    // its entropy: the lower this is, the more symmetric the scan looks. If this fails, `hasSucceeded` stays false.
+    // its entropy: the lower this is, the more symmetric the scan looks. If this fails, `hasSucceeded` stays false, and
+    // OnStepDone ends the search.
     void Run(const GLSLSymmetryFinder& finder, BasicVolumeTexture& scan)
     {
         const unsigned voxels = scan.volumeTexture.Texture();
@@ -151,7 +152,8 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
     search.stepDivisor = std::min(search.stepDivisor * growth, limit);
 }
 
-// Shows the picture and the values of this step, but the lowest entropy of all steps so far.
+// Shows the picture and the values of this step, but the lowest entropy of all steps so far. "Iterations"
+// shows the step divisor, which grows with each step, not the number of steps.
 void SymmetryForm::ShowStep(const std::shared_ptr<Step>& step)
 {
     resultText->SetText("Iterations: " + String(double(search.stepDivisor)) + "\nTheta,Pi: " +

@@ -132,10 +132,10 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
     const bool isSiteChosen = !choices.site.empty();
     if (isSiteChosen)
         std::erase_if(possibleRecords, [&](const TumorStage* record) { return record->site != choices.site; });
-    bool arePreviousAnswered = isSiteChosen;
+    bool arePreviousAnswered = isSiteChosen;   // the user must answer the questions in their order
     for (int question = 0; question < QuestionCount; ++question) {
         OfferAnswers(question, ListPossibleAnswers(possibleRecords, question), arePreviousAnswered);
-        const String& answer = choices.answers[question];
+        const String& answer = choices.answers[question];   // OfferAnswers may have changed it
         if (!answer.empty())
             RemoveImpossible(possibleRecords, question, answer);   // each answer limits those to later questions
         arePreviousAnswered = arePreviousAnswered && !answer.empty();

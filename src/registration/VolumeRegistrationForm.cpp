@@ -107,12 +107,12 @@ void VolumeRegistrationForm::OpenForVolume(const std::shared_ptr<BasicVolumeText
     Show(InFront);
 }
 
-// The scan that the user moves is the texture of all three views, from which GetMovedScan reads it.
+// Shows only this scan and its reference scan, until OnClose shows the others again.
 void VolumeRegistrationForm::BeginRegistration(const std::shared_ptr<BasicVolumeTexture>& movedScan)
 {
     OnClose();   // ends the registration of the previous scan, which the views still show
     for (const auto& view : views)
-        view->SetTexture(movedScan);
+        view->SetTexture(movedScan);   // the functions below get it from there, with GetMovedScan
 
     const auto volumes = movedScan->GetParent()->GetTextures();
     visibleBefore.clear();
@@ -121,13 +121,12 @@ void VolumeRegistrationForm::BeginRegistration(const std::shared_ptr<BasicVolume
             visibleBefore.push_back(volume);
     ShowOnlyRegisteredScans(volumes);
 
-    wereSomeFarApart = false;
+    wereSomeFarApart = false;   // so that ZoomOutToDistantScans also resets the user's zoom for this scan
     MoveViewsToDistantScans();
 }
 
-// If the scans are far apart, shows the reference scan in the axial and coronal views, and the centre of the moving
-// scan in the sagittal one. From there, the user can drag it to the reference scan. Each view shows the slice through
-// the click position: x determines the sagittal slice, y the coronal one, and z the axial one.
+// If the scans are far apart, shows the reference scan in the axial and coronal views, and the centre of the moved scan
+// in the sagittal one. From there, the user can drag it to the reference scan.
 void VolumeRegistrationForm::MoveViewsToDistantScans()
 {
     const auto area = GetOpenBodyArea();
@@ -136,6 +135,8 @@ void VolumeRegistrationForm::MoveViewsToDistantScans()
     if (!area || !referenceScan || !AreFarApart(*area, *referenceScan, *movedScan))
         return;
 
+    // Each view shows the slice through the click position, so all three now show the reference scan. Only the sagittal
+    // slice depends on x, which is then replaced.
     area->KeepClickPositionInside({referenceScan});
     const glm::dmat4 viewFromMovedScan = area->GetCurrentMatrices().viewMatrix * SceneFromVolume(*area, *movedScan);
     const glm::dvec4 centreInView = viewFromMovedScan * movedScan->GetHalfExtent();
@@ -307,7 +308,7 @@ void VolumeRegistrationForm::ZoomOutToDistantScans()
     const Volumes visibleVolumes = set->GetShownTextures();
     const Volumes distantVolumes = FindDistantVolumes(visibleVolumes, *GetMovedScan(), *area);
     const bool areSomeFarApart = !distantVolumes.empty();
-    if (areSomeFarApart && !wereSomeFarApart)
+    if (areSomeFarApart && !wereSomeFarApart)   // only once, so that the user can zoom in again
         ResetUserZoom(*area);
     wereSomeFarApart = areSomeFarApart;
 
@@ -339,13 +340,13 @@ void VolumeRegistrationForm::OnClose()
     const auto movedScan = GetMovedScan();
     if (!movedScan)
         return;
-    movedScan->UpdateTransferFunction();   // even if it was removed from the set
+    movedScan->UpdateTransferFunction();   // restores its own colours, even if it was removed from the set
     if (const auto set = movedScan->GetParent()) {
         for (const auto& volume : set->GetTextures())
             volume->UpdateTransferFunction();
         RestoreVisibility(*set);
     }
-    for (const auto& view : views)
+    for (const auto& view : views)   // last, because RestoreVisibility gets the moved scan from them
         view->SetTexture(nullptr);
 }
 
