@@ -76,7 +76,8 @@ static String PathOfTakenOverMark(const BasicVolumeTexture& scan, int bodyArea)
     return BaseDirectory + "\\Alignments\\TakenOver." + EarlierFileName(scan, bodyArea) + ".xml";
 }
 
-// nullopt if the alignment was already taken over, or is no longer valid.
+// Returns the alignment that the user made with the previous version of this program. nullopt if the new files have
+// already taken it over, or if it is no longer valid.
 std::optional<Alignment> FindEarlierAlignment(const AlignmentFiles& files, const BasicVolumeTexture& scan, int bodyArea)
 {
     const bool wasTakenOver = !files.Read(PathOfTakenOverMark(scan, bodyArea)).empty();

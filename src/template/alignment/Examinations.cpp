@@ -65,16 +65,18 @@ Examinations::Match Examinations::ComparePositions(const ImagePositions& stored,
 
 // A repair is an import of the same images with corrected positions. The history has one entry for the original
 // positions, and then one for each repair. Returns the index of the entry to which the current positions belong. If
-// they need a new entry, this is the index that it will have: history.size().
+// they need a new entry, this is the index that it will have.
 size_t Examinations::FindHistoryEntry(const RepairHistory& history, const ImagePositions& current)
 {
+    const size_t newEntry = history.size();
     for (size_t i = history.size(); i-- > 0;)   // the latest one first
         if (ComparePositions(history[i], current) == Match::SamePositions)
             return i;
     const bool wasRepaired = !history.empty() && ComparePositions(history.back(), current) == Match::OtherPositions;
     if (history.empty() || wasRepaired)
-        return history.size();
-    return history.size() - 1;   // images that were never stored belong to the latest entry
+        return newEntry;
+    const size_t latestEntry = newEntry - 1;
+    return latestEntry;   // contains none of these images yet, and gets them, too
 }
 
 static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std::map<String, glm::dmat4>& images)
@@ -152,10 +154,10 @@ static glm::dmat4 PositionOfImage(const glm::dmat4& patientFromUnitCube, const g
     return {{spanMm * row, 0}, {spanMm * column, 0}, {normal, 0}, {firstPixelMm, 1}};
 }
 
-// Returns the position of the whole scan, by the hash of its voxels, and the position of one of its images, by the hash
-// of its UID. The image is needed to recognise the scan after a repair that has reversed the order of the slices, and
-// so the voxels. Of the first and the last image, this takes the one with the smaller UID: it is the same in either
-// order.
+// Returns the positions by which a repair is detected later: that of the whole scan, by the hash of its voxels, and
+// that of one image, by the hash of its UID. The image is needed because a repair may reverse the order of the slices,
+// which changes the hash of the voxels. Of the first and the last image, this takes the one with the smaller UID: it is
+// the same in either order.
 Examinations::ImagePositions Examinations::FindImagePositions(const BasicVolumeTexture& scan)
 {
     const glm::dmat4 patientFromUnitCube = PatientFromUnitCube(scan);

@@ -117,12 +117,13 @@ void SceneAlignment::SaveChangedValueWindows(const SceneState& current) const
     }
 }
 
-// Scans that were there already stay where they are. New ones first get the position relative to them that the scanners
-// gave them, by the same transform from patient coordinates. If they are registered, PlaceAll then moves them.
+// Places the scans relative to one that stays where it is. New scans first get the position that the scanners gave them
+// relative to it, by the same transform from patient coordinates. PlaceAll then moves those that the user has
+// registered.
 void SceneAlignment::PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans) const
 {
-    const auto placed = std::ranges::find_if(current.scans, [this](const Volume& scan) { return WasPlaced(scan); });
-    const Volume fixedScan = placed != current.scans.end() ? *placed : current.firstScan;
+    const auto oldScan = std::ranges::find_if(current.scans, [this](const Volume& scan) { return WasPlaced(scan); });
+    const Volume fixedScan = oldScan != current.scans.end() ? *oldScan : current.firstScan;
     for (const Volume& scan : newScans)
         if (scan != fixedScan)
             PlaceVolumeInSet(*current.volumeSet, *scan, VolumeSetFromPatient(*fixedScan));
@@ -167,7 +168,7 @@ void SceneAlignment::RestoreView(const SceneState& current) const
         RestoreValueWindow(stored, scan);
     const Alignment lastView = FindLastView(current);
     current.area->placement.Change([&](TemplatePlacement& placement) { placement.SetTransforms(lastView.bodyArea); });
-    PlaceVolumeSet(*current.volumeSet, scan, lastView);
+    PlaceSetByAlignment(*current.volumeSet, scan, lastView);
     LogScanUnderTemplate(*scan.scanIdentity, FindAlignment(current, scan).isAligned);
 }
 
@@ -245,19 +246,19 @@ void SceneAlignment::MoveVolume(const SceneState& current, const BasicVolumeText
     UpdateScene(changed);   // the new registration may also move other scans or the template
 }
 
-// Saves how the user views the scan under the template and, if the template was moved on it, the alignment. Each of the
-// two files contains the placements of template, scans and views.
+// Saves the placements of template, scans and views: always as the last view of the scan under the template, and if the
+// template was moved on this scan, also as the alignment of the two.
 void SceneAlignment::SaveChanges(const SceneState& current) const
 {
     const BasicVolumeTexture& scan = *current.scanUnderTemplate;
     const glm::dvec4 originInSet = current.volumeSet->placement.Get().origin;
-    const Alignment alignment{.bodyArea = current.area->placement.Get(),
-                              .sceneFromPatient = current.SceneFromPatient(scan),
-                              .originInPatient = glm::dvec3(glm::inverse(VolumeSetFromPatient(scan)) * originInSet),
-                              .isAligned = !current.HasInitialPlacement()};
+    const Alignment placements{.bodyArea = current.area->placement.Get(),
+                               .sceneFromPatient = current.SceneFromPatient(scan),
+                               .originInPatient = glm::dvec3(glm::inverse(VolumeSetFromPatient(scan)) * originInSet),
+                               .isAligned = !current.HasInitialPlacement()};
     stored.Save(StoredAlignments::LastView, sceneRegistration.GetExaminationName(scan), current.area->GetNumber(),
-                alignment);
-    SaveTemplateAlignment(current, alignment);
+                placements);
+    SaveTemplateAlignment(current, placements);
     if (!scan.isDerived)   // a filter's result has the scan's hash, but may have other values
         stored.SaveValueWindow(scan);
 }
@@ -268,7 +269,8 @@ bool SceneAlignment::IsPlacedAsStored(const SceneState& current) const
     return current.IsPlacedAs(FindAlignment(current, *current.scanUnderTemplate));
 }
 
-// Stores how the template is now placed on the scan under it, which `currentAlignment` describes.
+// Stores how the template is now placed on the scan under it, which `currentAlignment` describes. Its `isAligned` is
+// false if the template is where a reset places it.
 void SceneAlignment::SaveTemplateAlignment(const SceneState& current, const Alignment& currentAlignment) const
 {
     if (IsPlacedAsStored(current))
@@ -282,8 +284,8 @@ void SceneAlignment::SaveTemplateAlignment(const SceneState& current, const Alig
         return;
     }
 
-    // The user has reset the alignment, so the stored one is deleted. But then FindAlignment may return the alignment
-    // of another examination to which this one is registered. If so, it must be stored that this one is not aligned.
+    // After a reset, the stored alignment is deleted. But then FindAlignment may return the alignment of another
+    // examination to which this one is registered. If so, it must be stored that this one is not aligned.
     save(std::nullopt);
     if (!IsPlacedAsStored(current))
         save(currentAlignment);
@@ -422,8 +424,8 @@ bool SceneAlignment::HaveSameAlignment(const SceneState& current, const BasicVol
                            PlacementToleranceMm);
 }
 
-// Whether the template is now where it would be if only this volume's scan were visible. While another examination is
-// visible, the template may be at another position, with which that examination was aligned.
+// Whether the template is now where it would be if only this volume's scan were visible. It may be elsewhere while
+// another examination is visible, because each examination has its own alignment.
 bool SceneAlignment::IsTemplatePlacedOn(const BasicVolumeTexture& volume)
 {
     MutexLock guard(lock);

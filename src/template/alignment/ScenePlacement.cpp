@@ -106,17 +106,17 @@ void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm,
     placement.templateShear = IsNearIdentity(shear) ? glm::dmat4(1) : glm::dmat4(shear);
 }
 
-// Finds the placement for which VolumeTexture::Compose returns `sceneFromSet`. This matrix must not shear. Compose
-// rotates and scales the set about its centre, and then translates it. So the translation is the difference between
-// the centre's new position and `initialCentre`, where it is in the scene while the set is not moved.
-void SetSceneFromSet(VolumePlacement& set, const glm::dmat4& sceneFromSet, const glm::dvec3& initialCentre)
+// Changes the set's scale, rotation and translation so that VolumeTexture::Compose makes `sceneFromSet` of them. This
+// matrix must not shear. `initialCentre` is where the set's centre is in the scene while the set is not moved. The
+// translation moves the centre from there to its new position.
+void PlaceSetInScene(VolumePlacement& set, const glm::dmat4& sceneFromSet, const glm::dvec3& initialCentre)
 {
     const glm::dvec3 centreInSet = glm::dvec3(set.origin) + initialCentre,
-                     newCentre = sceneFromSet * glm::dvec4(centreInSet, 1);
+                     centreInScene = sceneFromSet * glm::dvec4(centreInSet, 1);
     const ScaledRotation parts = SplitIntoScaleAndRotation(glm::dmat3(sceneFromSet));
     set.scale = {parts.scale, set.scale.w};
     set.rotation = glm::dmat4(parts.rotation);
-    set.translation = {newCentre - initialCentre, set.translation.w};
+    set.translation = {centreInScene - initialCentre, set.translation.w};
 }
 
 // Applies the transform to a volume within its set: moves and rotates the volume, but never scales it. `initialCentre`
@@ -152,7 +152,7 @@ void ScenePlacement::StraightenViews(const glm::dmat4& transform)
     const glm::dvec4 middleOfView(0);
     const glm::dvec3 middleInScene = findNewPointInScene(middleOfView),
                      clickInScene = findNewPointInScene(bodyArea.clickPosition);
-    // With these two values, ViewMatrix maps `middleInScene` to the middle of the views.
+    // From now on, view space is the space of the scene with its origin at `middleInScene`.
     bodyArea.viewTranslate = {extentMm / 2.0 - middleInScene, bodyArea.viewTranslate.w};
     bodyArea.viewRotate = glm::dmat4(1);
     bodyArea.clickPosition = {clickInScene - middleInScene, 1};

@@ -33,7 +33,7 @@ void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm,
 
 // Places the set so that `sceneFromSet` maps it to the scene. `initialCentre` is the result of
 // VolumeTexture::GetCenter.
-void SetSceneFromSet(VolumePlacement& set, const glm::dmat4& sceneFromSet, const glm::dvec3& initialCentre);
+void PlaceSetInScene(VolumePlacement& set, const glm::dmat4& sceneFromSet, const glm::dvec3& initialCentre);
 // Applies the transform to a volume within its set. The volume is moved and rotated, but never scaled. `initialCentre`
 // is the middle of the volume's own box.
 void MoveInSet(VolumePlacement& volume, const glm::dmat4& transform, const glm::dvec3& initialCentre);

@@ -106,6 +106,6 @@ glm::dmat4 VolumeSetFromPatient(const BasicVolumeTexture& volume);
 // Moves one volume within the set, so that `setFromPatient` maps its patient coordinates to the set.
 void PlaceVolumeInSet(VolumeTexture& set, BasicVolumeTexture& volume, const glm::dmat4& setFromPatient);
 // Moves the whole set, so that the scan is where the alignment has it.
-void PlaceVolumeSet(VolumeTexture& set, const BasicVolumeTexture& scan, const Alignment& alignment);
+void PlaceSetByAlignment(VolumeTexture& set, const BasicVolumeTexture& scan, const Alignment& alignment);
 
 }

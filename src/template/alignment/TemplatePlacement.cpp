@@ -93,7 +93,8 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
         glm::scale(TranslationMatrix(placement.secondViewTranslate), glm::dvec3(placement.secondViewScale)) *
         placement.secondViewRotate;
 
-    // The 2D view is scaled and rotated about the origin of view space, which it shows at `centre`.
+    // The 2D view applies flatPlane, then flatRotationMatrix, and then flatViewMatrix. The last two rotate and scale
+    // about the origin of view space, which the 2D view shows at `centre`.
     const glm::dvec3 flatScale = FlatViewScale(settings, placement.viewOrientation);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(TranslationMatrix(centre), flatScale) * TranslationMatrix(-centre);
