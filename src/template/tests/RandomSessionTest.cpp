@@ -157,7 +157,7 @@ protected:
         scan->scanIdentity->isMask = sample == Mask;
         scan->scanIdentity->isTissueMap = sample == Map;
         samples[scan->scanIdentity] = sample;
-        scene->PrepareToAdd(*scan);
+        scene->PrepareOriginFor(*scan);
         Set()->AddTexture(scan, false);
     }
     void Replace(int sample)

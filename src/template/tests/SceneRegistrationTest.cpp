@@ -756,7 +756,7 @@ TEST_F(Aligning, TheFirstScanIsPlacedOnTheTemplateImage)
         const auto scan = MakeScan(name, value);
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {-90, -150, height, 1}; });
         scan->StoreVolumeFromPatient();
-        scene->PrepareToAdd(*scan);
+        scene->PrepareOriginFor(*scan);
         return Join(scan);
     };
     const auto corner = [&](const BasicVolumeTexture& volume) {
