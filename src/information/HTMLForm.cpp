@@ -17,7 +17,7 @@
 
 namespace osmara {
 
-// The sizes of both controls are only the first ones: the layout of Connect sets them again.
+// Makes the page, and the control in which it scrolls. The layout that Connect makes determines their sizes.
 HTMLForm::HTMLForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       page(MakeControl<TextControl>("TextControl", 0, 0, width - 50, height - 25)),

@@ -122,10 +122,10 @@ void HierarchyControl::ShowBodyArea(int bodyArea)
     }
     SetTopItem(HierarchyRoot()->FindById(areaItemIds[bodyArea]));
     if (currentTop) {
-        ResetItems();
+        ResetItems();   // hides all structures, before ShowTumour shows some of them
         ShowTumour();
     }
-    Rebuild();
+    Rebuild();   // only now do the rows change
 }
 
 // Shows the structure in which the tumour is, and moves the views to it.
@@ -136,8 +136,9 @@ static void ShowStructureWithTumour(int structureId, int side)
         scene->FocusElement(structureId);
 }
 
-// Shows the structures that matter for the tumour which the user has chosen together with the body area, and opens
-// their branches. Does nothing if no tumour was chosen. `currentTop` must not be null.
+// Shows the structures that matter for the tumour which the user has chosen together with the body area. Opens the
+// branches above the last structure that is then shown. Does nothing if no tumour was chosen. `currentTop` must not be
+// null.
 void HierarchyControl::ShowTumour()
 {
     const auto document = Document.Get();
@@ -147,11 +148,11 @@ void HierarchyControl::ShowTumour()
     if (tumour == GLDocument::NoTumour || side == GLDocument::NoSide)
         return;
 
-    ShowTumourSite(tumour, side);
-    const int siteId = document->TumorModeTargetUID;
-    const bool hasSite = siteId >= 0;
-    if (hasSite)
-        ShowStructureWithTumour(siteId, side);
+    ShowTumourSite(tumour, side);   // all structures that matter
+    const int structureWithTumour = document->TumorModeTargetUID;
+    const bool hasTumourSite = structureWithTumour >= 0;
+    if (hasTumourSite)
+        ShowStructureWithTumour(structureWithTumour, side);
     currentTop->ExpandTo(HierarchyItem::ShownElements);
 }
 
@@ -178,10 +179,10 @@ void HierarchyControl::ResetItems()
 {
     if (!currentTop)
         return;
-    constexpr bool setLeft = true, setRight = true, showLeft = false, showRight = false, notify = true;
-    currentTop->SetElementState(setLeft, setRight, showLeft, showRight, notify);
+    constexpr bool setLeft = true, setRight = true, showLeft = false, showRight = false, notifyTwice = true;
+    currentTop->SetElementState(setLeft, setRight, showLeft, showRight, notifyTwice);   // notifies for each structure
     CloseBranches();
-    VisibilityChanged();   // once more, now that all structures are hidden
+    VisibilityChanged();   // once more, for all of them
 }
 
 // Closes all branches but the top item, which has no row that could open it again. The rows change at the next Rebuild.
@@ -189,8 +190,8 @@ void HierarchyControl::ResetItems()
 void HierarchyControl::CloseBranches()
 {
     constexpr bool expand = false;
-    currentTop->SetExpanded(expand);                // with all items below
-    currentTop->ExpandToDepth(currentTop->depth);   // only the top item itself
+    currentTop->SetExpanded(expand);                // also closes the top item itself
+    currentTop->ExpandToDepth(currentTop->depth);   // opens the top item again, but nothing below it
     StoreOpenBranches();
 }
 
@@ -208,20 +209,21 @@ void HierarchyControl::Reveal(int32_t elementId)
 // deque, which never moves them.
 class GroupTree {
 public:
+    // Makes the top item. It has no row, so its name is not visible.
     GroupTree()
     {
         constexpr int32_t topId = 1, noParent = 0, noElement = 0;
-        HierarchyItem& top = items.emplace_back(topId, noParent, noElement, unsorted, "Runtime Objects");
-        top.depth = 1;
+        HierarchyItem& top = items.emplace_back(topId, noParent, noElement, unusedOrder, "Runtime Objects");
+        top.depth = 1;   // the rows are indented relative to this depth
         top.expanded = true;
     }
     HierarchyItem& Top() { return items.front(); }
 
-    // Adds the last child of the parent. `element` may be null.
+    // Adds an item as the last child of the parent. `element` may be null.
     HierarchyItem& AddItem(HierarchyItem& parent, int32_t elementId, const String& name,
                            const std::shared_ptr<Element>& element)
     {
-        HierarchyItem& item = items.emplace_back(nextId, parent.id, elementId, unsorted, name);
+        HierarchyItem& item = items.emplace_back(nextId, parent.id, elementId, unusedOrder, name);
         ++nextId;
         item.element = element;
         parent.Adopt(&item);
@@ -229,13 +231,14 @@ public:
     }
 
 private:
-    static constexpr uint32_t unsorted = 0;   // children stay in the order in which they were added
+    // SortChildren, which uses this number, is not called here: children stay in the order in which they were added.
+    static constexpr uint32_t unusedOrder = 0;
     std::deque<HierarchyItem> items;
     int32_t nextId = 100;   // any number but the top item's: the ids only have to differ within this tree
 };
 
-// Adds an open branch with the structures of the group. The first one is the group's background, such as the surface of
-// the body, which is not a member. Not every group has one.
+// Adds an open branch with the structures of the group. The first one is the group's representative, such as the
+// surface of the body, which is not a member. Not every group has one.
 static void AddGroup(GroupTree& tree, const String& groupName, ElementGroup& group)
 {
     constexpr int32_t noElement = 0;
@@ -245,8 +248,8 @@ static void AddGroup(GroupTree& tree, const String& groupName, ElementGroup& gro
     const auto addStructure = [&](const std::shared_ptr<Element>& structure) {
         tree.AddItem(branch, structure->id, structure->GetName(), structure);
     };
-    if (const auto background = group.GetRepresentative())
-        addStructure(background);
+    if (const auto representative = group.GetRepresentative())
+        addStructure(representative);
     for (const auto& member : group.GetElements())
         addStructure(member);
 }
@@ -277,8 +280,8 @@ static std::shared_ptr<HierarchyItem> ShareWithoutOwning(HierarchyItem* item)
     return std::shared_ptr<HierarchyItem>(noOwner, item);
 }
 
-// Makes the rows of the body area's tree, a line, and the rows of the groups.
-void HierarchyControl::BuildAllRows()
+// Fills the layout with the rows of the body area's tree, a line, and the rows of the groups.
+void HierarchyControl::FillLayout()
 {
     currentTop->expanded = true;   // it has no row in which the user could open it
     const std::shared_ptr<HierarchyItem> areaTreeTop = ShareWithoutOwning(currentTop);
@@ -287,7 +290,8 @@ void HierarchyControl::BuildAllRows()
     BuildRows(groupTreeTop, groupTreeTop.get());
 }
 
-// Main thread. Replaces all rows by new ones, which show the current trees.
+// Main thread. Makes all rows again, so that they show the current trees. First updates the tree of the groups, if any
+// group has changed.
 void HierarchyControl::Rebuild()
 {
     const bool haveGroupsChanged = groupsChanged.exchange(false);
@@ -304,7 +308,7 @@ void HierarchyControl::ReplaceRows()
 {
     content->RemoveAllChildren();
     if (currentTop)
-        BuildAllRows();
+        FillLayout();
     Relayout();
 
     RemoveAllChildren();                     // the old rows
@@ -321,8 +325,8 @@ void HierarchyControl::AddRow(const std::shared_ptr<HierarchyItem>& topItem, Hie
     content->AddChild(MakeControl<FixedHeightLayout>(row));
 }
 
-// Adds the row of the item and, if it is open, those of its children. To add the whole tree, pass its top item twice:
-// it has no row of its own.
+// Adds the row of `item` and, if it is open, the rows below it. `topItem` is the top of its tree, and has no row. To
+// add all rows of the tree, pass the top item as `item`, too.
 void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item)
 {
     if (!item)
@@ -333,8 +337,8 @@ void HierarchyControl::BuildRows(const std::shared_ptr<HierarchyItem>& topItem, 
         for (HierarchyItem* child : item->children)
             BuildRows(topItem, child);
 
-    const bool isMainBranchOrTree = item->depth <= topItem->depth + 1;
-    if (isMainBranchOrTree)
+    const bool isTopOrMainBranch = item->depth <= topItem->depth + 1;   // a main branch is a child of the top item
+    if (isTopOrMainBranch)
         content->AddChild(DefaultSpacer());   // a gap below each main branch, and another one below the tree
 }
 
@@ -376,8 +380,9 @@ void HierarchyControl::ReadOpenBranches(const tinyxml2::XMLElement& element)
     Rebuild();
 }
 
-// Writes the open branches to the element or, if `write` is false, reads them from there. Any thread may write, but
-// only the main thread may read. Returns false only if the element is null.
+// Writes the list of open branches to the element or, if `write` is false, opens the branches that are listed there.
+// DataSynk::Serialize does the same for the shown structures, in the same file. Any thread may write, but only the main
+// thread may read. Returns false only if the element is null: a file without such a list is valid.
 bool HierarchyControl::Serialize(bool write, int /*mode*/, tinyxml2::XMLElement* element)
 {
     if (!element)

@@ -46,7 +46,7 @@ private:
     void CloseBranches();
     void DoUpdateCustomHierarchy();
     void ReplaceRows();
-    void BuildAllRows();
+    void FillLayout();
     void BuildRows(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item);
     void AddRow(const std::shared_ptr<HierarchyItem>& topItem, HierarchyItem* item);
     void StoreOpenBranches();

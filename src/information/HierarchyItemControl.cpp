@@ -41,6 +41,7 @@ static bool IsLastChild(const HierarchyItem& item)
 // it is bound to the structure's flag.
 class HierarchyItemControl::VisibilityBox : public CheckBox {
 public:
+    // The box is checked while the structure is shown in this half of the screen.
     VisibilityBox(bool isLeftOfScreen, std::shared_ptr<Element> structure)
         : CheckBox(isLeftOfScreen ? "LeftCheck" : "RightCheck", placedByLayout, placedByLayout,
                    FindVisibilityFlag(isLeftOfScreen, structure.get()), isInverted, isPicture),
@@ -94,7 +95,7 @@ public:
 
     void Draw() override
     {
-        if (!isFirstLevel)   // the first level has no visible parent
+        if (!isFirstLevel)   // the parent of the first level is the top item, which has no row
             DrawLineFromParent();
         if (hasChildren)
             DrawArrow();
@@ -172,7 +173,8 @@ std::shared_ptr<Control> HierarchyItemControl::MakeBranchBox(bool isLeftOfScreen
     return box;
 }
 
-// Makes the parts of the row, from left to right. `baseDepth` is the depth of the tree's top item, which has no row.
+// Makes the parts of the row, from left to right: two check boxes, the lines that connect it with other rows, its arrow
+// and its name. `baseDepth` is the depth of the tree's top item, which has no row.
 void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, int baseDepth)
 {
     item = std::move(newItem);
@@ -185,6 +187,7 @@ void HierarchyItemControl::Initialize(std::shared_ptr<HierarchyItem> newItem, in
     addPart(MakeBranchBox(leftOfScreen));
     addPart(MakeBranchBox(rightOfScreen));
     const int lineHeight = GuiMetrics().GetLineHeight(), firstLevel = baseDepth + 1;
+    // These parts also indent the row. Where an ancestor's line has ended higher up, the part is empty.
     for (const bool isLineEnded : FindEndedLines(*item, firstLevel))
         addPart(MakeControl<ChildVerticalBar>(lineHeight, isLineEnded));
     addPart(MakeControl<ChildArrow>(lineHeight, item->depth <= firstLevel, *item));
@@ -229,8 +232,8 @@ void HierarchyItemControl::ToggleExpanded()
 void HierarchyItemControl::OnCheckChanged(bool isLeftOfScreen, bool show)
 {
     const bool setLeft = isLeftOfScreen, setRight = !isLeftOfScreen;
-    constexpr bool notify = true;
-    item->SetElementState(setLeft, setRight, show, show, notify);
+    constexpr bool notifyTwice = true;
+    item->SetElementState(setLeft, setRight, show, show, notifyTwice);
 }
 
 // Adds the ids of the structures in the subtree. Returns false, with incomplete ids, if one of them is not selected.
@@ -297,7 +300,7 @@ void HierarchyItemControl::DeselectAfterPointerLeft(const Control& list)
     if (isPointerOverScene)
         return;   // the scene selects the structure under the pointer itself
     constexpr bool notify = true;
-    if (row->IsOnlySelection())
+    if (row->IsOnlySelection())   // otherwise the selection was made elsewhere, and stays
         ElementManager::ClearSelection(notify);
 }
 
@@ -306,9 +309,9 @@ static void ToggleBranchShown(HierarchyItem& item)
 {
     const bool isShown = item.element && item.element->IsShown();
     const bool showLeft = !isShown, showRight = !isShown;
-    constexpr bool setLeft = true, setRight = true, notify = true;
-    item.SetElementState(setLeft, setRight, showLeft, showRight, notify);
-    VisibilityChanged();   // once more, now that the whole branch has changed
+    constexpr bool setLeft = true, setRight = true, notifyTwice = true;
+    item.SetElementState(setLeft, setRight, showLeft, showRight, notifyTwice);   // notifies for each structure
+    VisibilityChanged();                                                         // once more, for all of them
 }
 
 static void OpenStructurePage(int32_t elementId)

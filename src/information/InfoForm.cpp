@@ -30,8 +30,8 @@ namespace osmara {
 
 constexpr int initialPanelTop = 125;   // GUI pixels
 
-// The sizes of both controls don't matter: the layout that Connect makes resizes them. The list scrolls inside
-// `scroller`.
+// Makes the list of structures, and the control in which it scrolls. The layout that Connect makes determines their
+// sizes.
 InfoForm::InfoForm(String name, int top, int left, int width, int height)
     : MinimalForm(std::move(name), top, left, width, height),
       list(MakeControl<HierarchyControl>("InfoList", width, height)),
@@ -50,6 +50,7 @@ void InfoForm::DockOrMakeMovable()
         MakeMovable();
 }
 
+// Lays out the panel, with the buttons above the list of structures.
 void InfoForm::Connect()
 {
     MinimalForm::Connect();
@@ -173,11 +174,12 @@ void InfoForm::RegisterFileType()
                           BindWeak(this, &InfoForm::AppendInfo), BindWeak(this, &InfoForm::ReplaceInfo));
 }
 
-// Adds the extension ".info" if the path doesn't have it.
+// Writes the file, and returns the result for the user. Adds the extension ".info" if the path doesn't have it.
+// `hasDrawings` says that the user has drawn something, which such a file can't contain.
 static FileResult WriteInfo(const String& path, const String& content, bool hasDrawings)
 {
     Log("Saving: " + path);
-    MakeDirectories(path);
+    MakeDirectories(path);   // the file's folder, if it is missing
     constexpr bool succeeded = true, failed = false;
     if (!ReplaceFile(path.ends_with(".info") ? path : path + ".info", content))
         return {failed, LastWriteError()};
