@@ -17,10 +17,10 @@ namespace {
 constexpr bool withPreviewCommand = false;   // in the view's menu: it is already in a preview window
 
 // How far the next form will be moved down and to the right of its requested position. Main thread.
-int topOffset = 0, leftOffset = 0;
+int nextTopOffset = 0, nextLeftOffset = 0;
 
 // Returns the offset of the form after that: a line further on, or 0 if that form would not fit into the window.
-int NextOffset(int offset, int maxOffset)
+int OffsetAfter(int offset, int maxOffset)
 {
     const int next = offset + GuiMetrics().GetLineHeight();
     return next > maxOffset ? 0 : next;
@@ -29,15 +29,15 @@ int NextOffset(int offset, int maxOffset)
 // Call this when a form of this size was made, so that the next one doesn't cover it.
 void MoveNextForm(int width, int height)
 {
-    leftOffset = NextOffset(leftOffset, GuiWidth() - width);
-    topOffset = NextOffset(topOffset, GuiHeight() - height);
+    nextLeftOffset = OffsetAfter(nextLeftOffset, GuiWidth() - width);
+    nextTopOffset = OffsetAfter(nextTopOffset, GuiHeight() - height);
 }
 
 }
 
 // Each of these forms appears a little below and to the right of the previous one.
 DicomSeriesPreviewForm::DicomSeriesPreviewForm(String name, int top, int left, int width, int height)
-    : Form(std::move(name), top + topOffset, left + leftOffset, width, height, WithCloseBox),
+    : Form(std::move(name), top + nextTopOffset, left + nextLeftOffset, width, height, WithCloseBox),
       patientLabel(MakeControl<Label>("LabelPatient", 0, 0, 0, "", Label::Left)),
       view(MakeControl<ImagesView>("ImagePreview", 0, 0, width - 2 * margin, height - 2 * margin, withPreviewCommand))
 {

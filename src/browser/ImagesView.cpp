@@ -384,7 +384,9 @@ void ImagesView::Step(bool forwards)
         shownSeries->currentImage = index - 1;
 }
 
-// Opens the series in a window of its own, which replaces the one that this view has opened before. Main thread.
+// Opens the series in a window of its own, which replaces the one that this view has opened before. A view without a
+// series opens none, but uses up a number. The form adds an offset to its position, so that it doesn't cover the last
+// one. Main thread.
 void ImagesView::ShowPreview()
 {
     const auto shownSeries = GetSeries();

@@ -65,7 +65,7 @@ struct StudyInUse {
 
     // Call this for each version of an image that arrives. Returns whether to notify the user: the study is in use
     // without this version, and the user was not yet notified of the current transmission.
-    bool RecordArrival(const String& imageUid, const String& path)
+    bool RecordVersion(const String& imageUid, const String& path)
     {
         ContinueTransmission();
         const bool mustNotify = !isUserNotified && Lacks(imageUid, path);
@@ -81,9 +81,10 @@ public:
     enum Place { Scene, Archive };
     explicit StudiesInUse(Place place) : place(place) {}
 
-    // Stores which files of a study were imported or archived. Returns a notice for the user if the sender has already
-    // transmitted others, otherwise "".
-    String Add(const StudyFiles& usedFiles, std::function<bool()> isStillUsed)
+    // From now on, RecordArrival reports files of this study that are not among `usedFiles`, which were imported or
+    // archived. `isStillUsed` returns false once the study was removed from the scene. Returns a notice for the user if
+    // the sender has already transmitted other files, otherwise "".
+    String Track(const StudyFiles& usedFiles, std::function<bool()> isStillUsed)
     {
         if (usedFiles.studyUid.empty())   // not received from a sender
             return "";
@@ -91,22 +92,22 @@ public:
             MutexLock guard(lock);
             studies[usedFiles.studyUid] = {usedFiles.files, std::move(isStillUsed)};
         }
-        return RecordEarlierArrivals(usedFiles);
+        return RecordEarlierArrivals(usedFiles);   // locks again
     }
 
     // Records that an image has arrived. Returns whether to notify the user, which happens once in each transmission:
-    // for the first image that a study in use lacks. If the study isn't in use, this only adds an empty entry.
+    // for the first image that a study in use lacks. Returns false if the study isn't in use.
     bool RecordArrival(const String& studyUid, const String& imageUid, const ReceivedImage& image)
     {
         if (image.isOnlyForArchive && place != Archive)
             return false;
         MutexLock guard(lock);
-        return studies[studyUid].RecordArrival(imageUid, image.path);
+        return studies[studyUid].RecordVersion(imageUid, image.path);
     }
 
 private:
-    // Files may have arrived while the study was being imported or archived. Returns a notice if `usedFiles` lacks any
-    // of them, otherwise "".
+    // Files may have arrived while the study was being imported or archived. Treats them as if they arrived now, and
+    // returns a notice if `usedFiles` lacks any of them, otherwise "".
     String RecordEarlierArrivals(const StudyFiles& usedFiles)
     {
         String notice;
@@ -115,7 +116,7 @@ private:
             const bool concernsStudy = image.studyUid == usedFiles.studyUid || usedFiles.files.contains(imageUid);
             if (!concernsStudy)
                 continue;
-            // This is only true for the first missing image.
+            // This is only true for the first missing image, which the notice names as an example.
             const bool mustNotify = RecordArrival(usedFiles.studyUid, imageUid, image);
             if (mustNotify)
                 notice += DescribeNewFiles(image);
@@ -209,12 +210,12 @@ StudyFiles::StudyFiles(const std::shared_ptr<ImportDicomStudy>& study)
 
 String TrackImportedStudy(const StudyFiles& studyFiles, const SceneTicket& ticket)
 {
-    return sceneStudies.Add(studyFiles, [ticket] { return ticket.IsValid(); });
+    return sceneStudies.Track(studyFiles, [ticket] { return ticket.IsValid(); });
 }
 
 String TrackArchivedStudy(const StudyFiles& studyFiles)
 {
-    return archivedStudies.Add(studyFiles, [] { return true; });
+    return archivedStudies.Track(studyFiles, [] { return true; });
 }
 
 }

@@ -141,6 +141,7 @@ void PACSImport::ImportAll(const std::shared_ptr<ImportDicomStudy>& study, Impor
                    [study](const SceneTicket& ticket) { ImportAllSeriesTask(study, ticket); });
 }
 
+// Adds a scan to the scene, and shows the progress. Returns false if that fails, or if the task was stopped.
 static bool AddWithProgress(SeriesImport& import, ImportDicomSeries& scan, const ShownProgress& progress)
 {
     const String name = scan.GetDisplayText(DCM_SeriesDescription);

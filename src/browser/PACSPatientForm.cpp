@@ -103,13 +103,14 @@ void PACSPatientForm::OpenWindow(const std::shared_ptr<Control>& window)
         browser->RememberWindow(window);
 }
 
+// Adds the window to the list of those that Hide also hides. It is in the list already if it was opened before.
 void PACSPatientForm::RememberWindow(const std::shared_ptr<Control>& window)
 {
-    const auto isClosedOrSame = [&](const std::weak_ptr<Control>& other) {
+    const auto isDeletedOrSame = [&](const std::weak_ptr<Control>& other) {
         return other.expired() || other.lock() == window;
     };
     MutexLock guard(windowsLock);
-    std::erase_if(windows, isClosedOrSame);
+    std::erase_if(windows, isDeletedOrSame);
     windows.push_back(window);
 }
 

@@ -49,14 +49,14 @@ static void LeaveOutFurtherStacks(LoadReport& report)
     report.furtherStacks.clear();
 }
 
-// Sets all that the volume takes over from its series. Must be called before the volume is added to the scene, so that
-// its first picture is right, and belongs to the right patient.
-static void TakeOverFromSeries(SeriesVolume& volume, ImportDicomSeries& series, const LoadReport& report)
+// Stores in the volume which images it shows, and its value window. Must be called before the volume is added to the
+// scene, so that its first picture is right, and belongs to the right patient.
+static void SetIdentityAndValueWindow(SeriesVolume& volume, ImportDicomSeries& series, const LoadReport& report)
 {
     volume.scanIdentity = MakeScanIdentity(report);
     volume.shownImagesNote = report.DescribeImageSet();
     SetValueWindow(series, report, volume);
-    volume.hasUnsavedValueWindow = series.GetWindow().isNew;   // the user has set it since the last import
+    volume.hasUnsavedValueWindow = series.GetWindow().isNew;   // if the user has set it since the last import
 }
 
 // Returns a volume with these voxels, which only has to be uploaded, or null if they can't be used. This is the volume
@@ -71,7 +71,7 @@ static std::shared_ptr<SeriesVolume> FillVolume(ImportDicomSeries& series, int n
     // Move the voxels, since a second reference would keep the whole scan in memory during the upload.
     if (!volume->LoadFloatImage(name, std::move(voxels)))
         return nullptr;
-    TakeOverFromSeries(*volume, series, report);
+    SetIdentityAndValueWindow(*volume, series, report);
     if (options.adjustVolume)
         options.adjustVolume(*volume);
     return volume;

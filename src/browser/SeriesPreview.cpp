@@ -37,7 +37,8 @@ SeriesTile::SeriesTile(String name, std::weak_ptr<ImportDicomSeries> series)
     drawBorder = false;
 }
 
-// The button that imports the series is the rightmost one. A subclass may add others to `buttons`, and then calls Fill.
+// Makes the button that imports the series, which is the rightmost one. A subclass calls this first, may then add
+// further buttons to `buttons`, and at last calls AddContentAndButtons.
 void SeriesTile::Connect()
 {
     Panel::Connect();
@@ -46,10 +47,11 @@ void SeriesTile::Connect()
     buttons.push_back(importButton);
 }
 
-// Puts this control into the tile, and then the buttons. Update moves them in front of it.
-void SeriesTile::Fill(const std::shared_ptr<Control>& control)
+// Adds the content, such as a view of the images, and all buttons to the tile. Their order doesn't matter, because
+// Update moves the buttons to the front.
+void SeriesTile::AddContentAndButtons(const std::shared_ptr<Control>& tileContent)
 {
-    AddChild(control);
+    AddChild(tileContent);
     for (const auto& button : buttons)
         AddChild(button);
     Relayout();
@@ -104,7 +106,7 @@ void SeriesPreview::Connect()
         PostToGuiThread("ImagesView::ShowPreview", showPreview);
     });
     buttons.push_back(previewButton);
-    Fill(view);
+    AddContentAndButtons(view);
 }
 
 NonSeriesPreview::NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries> series)
@@ -117,7 +119,7 @@ void NonSeriesPreview::Connect()
 {
     SeriesTile::Connect();
     OnUpdate();   // sets the text of the description
-    Fill(description);
+    AddContentAndButtons(description);
 }
 
 static String DescribeTile(ImportDicomSeries& series, bool hasStructureList)

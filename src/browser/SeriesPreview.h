@@ -21,7 +21,8 @@ public:
     void SetBounds(int top, int left, int width, int height) override;   // the size given is ignored
 
 protected:
-    void Fill(const std::shared_ptr<Control>& control);   // call this once, after all buttons were made
+    // Call this once, after all buttons were made.
+    void AddContentAndButtons(const std::shared_ptr<Control>& tileContent);
 
     const std::weak_ptr<ImportDicomSeries> series;
     std::vector<std::shared_ptr<PictureButton>> buttons;   // from right to left
