@@ -86,9 +86,9 @@ SearchBox::List SearchBox::MakeList(const StructureIndex& index, const String& t
     return list;
 }
 
-// Returns the text to search for if the list is out of date: the user has changed the text, or the structures were
-// loaded after it was typed. Otherwise returns nothing. From then on, the list counts as up to date, so the caller must
-// search.
+// Returns the typed text if a new list must be made for it: the user has changed the text, or the structures were
+// loaded after it was typed. Otherwise returns nothing. Each change is only reported once, so the caller must make the
+// list.
 std::optional<String> SearchBox::TakeTextToSearch(const std::shared_ptr<const StructureIndex>& index)
 {
     MutexLock guard(textLock);
@@ -97,11 +97,12 @@ std::optional<String> SearchBox::TakeTextToSearch(const std::shared_ptr<const St
     lastIndex = index;
     if (typed != lastText) {
         lastText = typed;
-        chosenId = 0;   // the structure that was chosen had another name
+        chosenId = 0;   // none: the text no longer stands for the chosen structure
         return typed;
     }
-    const bool isSearchText = chosenId <= 0 && !typed.empty();   // not the name of a chosen structure
-    if (isNewIndex && isSearchText)
+    const bool isStructureChosen = chosenId > 0;
+    const bool needsList = !isStructureChosen && !typed.empty();
+    if (isNewIndex && needsList)
         return typed;
     return {};
 }
@@ -132,7 +133,7 @@ void SearchBox::UpdateSuggestions()
     if (!newText)
         return;
     if (newText->empty()) {
-        TakeKeyboardFocus();   // the user may type another text now
+        TakeKeyboardFocus();   // so that the user can type another text at once
         ShowList(List(), *newText);
         return;
     }
@@ -223,12 +224,13 @@ int SearchBox::RowAt(const MouseEventArgs& event) const
     return static_cast<int>((event.y - top) / lineHeight) - 1;
 }
 
-// Moves the highlight to the row under the pointer. Returns the structure of the highlighted row, or null if there is
-// none.
+// Moves the highlight to the row under the pointer. Returns the structure of the highlighted row, which OnMouseMove
+// selects, or null if there is none.
 std::shared_ptr<Element> SearchBox::HighlightRow(const MouseEventArgs& event)
 {
     MutexLock guard(textLock);
-    // The list may be wider than the box. Beside the box, the highlight stays where it is.
+    // The list may be wider than the box. In the part that extends beyond the box, the pointer doesn't move the
+    // highlight.
     const bool isBelowBox = event.x >= left && event.x <= left + width;
     const bool isOpen = !list.rows->empty();
     if (isOpen && isBelowBox)
@@ -344,9 +346,11 @@ void SearchBox::OnEnterKey()
             chosenId = list.ElementAt(0)->id;
     }
     Submit();
+    // The toolbar then calls Submit again. Normally, this does nothing: the page is open, or the search is running.
     EnterPressed(SharedFromThisAs<SearchBox>(), GetText());
 }
 
+// Closes the list. The text stays, but no longer stands for a chosen structure: Enter then searches all names for it.
 void SearchBox::OnEscapeKey()
 {
     {

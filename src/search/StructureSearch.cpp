@@ -202,6 +202,7 @@ std::vector<SearchMatch> ListSection(const StructureIndex& index, const std::vec
 
 }
 
+// Searches for the words of the text. RankMatch decides which names belong to which of the three sections.
 SearchResults FindStructures(const StructureIndex& index, const String& text)
 {
     const std::vector<Section> sections = FindSections(index, text.ToLower().Split(' '));
