@@ -195,7 +195,7 @@ namespace {
 
 struct CaptionLine {
     String text;
-    int alpha;
+    int alpha;   // from 0, transparent, to 255
     bool isFading;
 };
 
@@ -207,10 +207,11 @@ static CaptionLine MakeLastCaptionLine()
     const std::optional<double> faded = GetFadingOfScreenshotPath();
     // The next screenshot must not contain the path of the last one.
     if (!faded || ScreenshotRequested)
-        return {CaptionNotice, 128, false};
+        return {.text = CaptionNotice, .alpha = 128, .isFading = false};
     const String path = PathForDisplay(LastScreenshotPath);
-    return {String(CaptionNotice) + " (Screenshot Captured #" + ScreenshotCount + ": " + path + ")",
-            FadingAlpha(*faded), true};
+    return {.text = String(CaptionNotice) + " (Screenshot Captured #" + ScreenshotCount + ": " + path + ")",
+            .alpha = FadingAlpha(*faded),
+            .isFading = true};
 }
 
 // Draws the caption in the lower left corner: a warning if the scans may be of several patients, and below it the last

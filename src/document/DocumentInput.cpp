@@ -50,12 +50,13 @@ static void SetHidden(ToolForm tool, bool isHidden)
 
 // Hides the panels "Key", "Controls" and "Info" while they would cover the quad view, the list of volumes or the image
 // of the frame grabber, and shows them otherwise.
-static void HidePanelsOverOtherViews()
+static void HideOrShowPanels()
 {
     const bool mustHide = IsSceneCovered() || IsInCaptureMode();
     SetHidden(ToolForm::Key, mustHide);
-    const bool hideByThemselves = Settings::FullScreen;   // at the edges of the screen
-    if (hideByThemselves)
+    // In full screen, "Controls" and "Info" are docked, and slide away when they are not used.
+    const bool slideAway = Settings::FullScreen;
+    if (slideAway)
         return;
     SetHidden(ToolForm::Controls, mustHide);
     SetHidden(ToolForm::Info, mustHide);
@@ -89,11 +90,11 @@ void GLDocument::OnUpdate()
     EndModesOfClosedTools(*settings);
     if (const auto grabber = CaptureDevice.Get(); grabber && captureOverlayOn)
         grabber->Update();
-    if (!bodyAreaActive)   // the home screen is shown
+    if (!bodyAreaActive)   // the home screen is shown, where HideOrShowPanels must not show the panels
         return;
     if (const auto scene = GetBackgroundControl())
         scene->OnUpdate();
-    HidePanelsOverOtherViews();
+    HideOrShowPanels();
 }
 
 // Moves the views to the site of the tumour that the user has chosen with the body area, if any.

@@ -90,7 +90,7 @@ void GLDocument::ShowEula()
     page->ShowText(LoadAgreement(), BindWeak(this, &GLDocument::CreateForms));
 }
 
-// Hides all forms except the one with the button that ends capture mode.
+// Hides all forms except the one with the button that ends capture mode, and turns off the 3D view.
 static void HideAllButVideo(GLDocument& document)
 {
     document.PushVisibility();   // remembers which forms are visible, for ResumeNormalMode
@@ -99,7 +99,7 @@ static void HideAllButVideo(GLDocument& document)
     if (const auto form = CaptureModeFormInstance.Get())
         form->Show(raise);
     if (document.GetBackgroundControl())
-        DrawSettings()->Show3DView = false;   // stays off after capture mode, until the user turns it on
+        DrawSettings()->Show3DView = false;   // also after capture mode, until the user turns it on
 }
 
 // Hides everything except the image of the frame grabber and the button that ends this mode. Any thread.

@@ -155,15 +155,16 @@ static void RunOpeningSteps(std::initializer_list<OpeningStep> steps, int bodyAr
 // Writes to the log which tumour the user has chosen together with the body area.
 static void LogChosenTumour(const GLDocument& document)
 {
-    Log(String("GlobalRiskUID=") + int(document.GlobalRiskUID));
-    Log(String("TumorModeTargetUID=") + int(document.TumorModeTargetUID));
-    Log(String("TumorModeDataOrientation=") + int(document.TumorModeDataOrientation));
+    Log(String("GlobalRiskUID=") + int(document.GlobalRiskUID));             // the tumour's key in TumorStages
+    Log(String("TumorModeTargetUID=") + int(document.TumorModeTargetUID));   // the structure at its site
+    Log(String("TumorModeDataOrientation=") + int(document.TumorModeDataOrientation));   // its side
     Log(String("TumorModeTargetSex=") + int(document.TumorModeTargetSex));
 }
 
+// Shows the panels "Info", "Key" and "Controls", and resets the transfer function of "Rendering".
 static void ShowPanelsForBodyArea(int bodyArea)
 {
-    const char* const logSection = "Go Button (Tumor Selected): Form Resetup";
+    const char* const logSection = "Go Button (Tumor Selected): Form Resetup";   // also if no tumour was chosen
     LogEnter(logSection);
     RunOpeningSteps(
         {OpeningStep::ShowInformation, OpeningStep::ShowKeys, OpeningStep::ShowOpacity, OpeningStep::ResetWindowing},
@@ -221,7 +222,8 @@ void GLDocument::GoHome()
     for (const auto& [step, closeOrReset] : Features.homeSteps)   // in the order of the enum `HomeStep`
         closeOrReset();
 
-    GlobalRiskUID = NoTumour;   // from now on, TumorModeTargetUID has no meaning
+    // Forget the chosen tumour. TumorModeTargetUID is set again when the next body area is chosen.
+    GlobalRiskUID = NoTumour;
     TumorModeDataOrientation = NoSide;
 }
 
