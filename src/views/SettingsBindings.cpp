@@ -22,21 +22,22 @@ public:
 
     Relaxed<Value> controlValue;
 
-    // Any thread. Posts a task that changes the field on the main thread. Until it has run, the field has its old
-    // value, which Update must not copy to the control. `pendingChanges` counts these tasks, so that Update can wait
-    // for them.
+    // Called on any thread when the user has changed the control. Posts a task that changes the field, too, because
+    // only the main thread may do that. `pendingChanges` counts the tasks that haven't run yet: until then, Update must
+    // not copy the field's old value to the control.
     void PostChange(Value value)
     {
         ++pendingChanges;
         ChangeDrawSettings([self = this->shared_from_this(), value](CurrentDrawSettings& settings) {
-            self->lastCommonValue = value;
+            self->lastCommonValue = value;   // control and field are equal again
             settings.*self->field = value;
             --self->pendingChanges;
         });
     }
 
-    // Main thread, in every frame. Copies whichever value has changed to the other side. If both have changed, the
-    // control's value is used, because the user has just chosen it.
+    // Main thread, in every frame. Whichever of control and field differs from `lastCommonValue`, the value when both
+    // were equal, has changed since, and is copied to the other. If both have changed, the control's value is used,
+    // because the user has just chosen it.
     void Update(CurrentDrawSettings& settings)
     {
         const Value currentControlValue = controlValue, fieldValue = Value(settings.*field);

@@ -184,7 +184,8 @@ MouseEventArgs TextureViewerControl::ToWindow(MouseEventArgs event, const glm::d
     return event;
 }
 
-// The texture may be the picture of the 3D view, which fills the window. So this calls a mouse handler of that view.
+// Lets the user work in a displayed picture of the 3D view as in that view itself, by calling the view's mouse handler
+// for the same point. Does this for all textures, because the control doesn't know which one is that picture.
 void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
 {
     const auto scene = DataSynkInstance.Get();

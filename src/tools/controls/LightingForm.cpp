@@ -40,7 +40,9 @@ void LightingForm::Connect()
 
     using Field = CurrentDrawSettings;
     const CurrentDrawSettings initial;
-    constexpr float defaultGradientMinimum = 1;   // not the initial value, which is much smaller
+    // The ray caster only shades edges that are steeper than this. The initial value is much smaller, so after "Set
+    // Default" far fewer edges are shaded than at first.
+    constexpr float defaultGradientMinimum = 1;
     SetContent(
         Column({MakeSliderRow("Ambience", "Ambience: ", &Field::LightAmbient, initial.LightAmbient),
                 MakeSliderRow("Diffuse", "Diffuse: ", &Field::LightDiffuse, initial.LightDiffuse),

@@ -47,7 +47,7 @@ static void SetMouseActions(CurrentDrawSettings& settings, ToolForm tool, bool i
         settings.RoiDrawMode = isToolOpen;   // the left button outlines a region of interest
         settings.WheelStepsSlices = true;    // stays on after the tool was closed
         break;
-    default:
+    default:   // Drill, Proximity, Deform and Smudge
         settings.WheelStepsSlices = isToolOpen;
     }
 }

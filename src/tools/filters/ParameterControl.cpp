@@ -25,8 +25,8 @@ ParameterControl BindToParameter(const FilterParameter& parameter, std::shared_p
     return {.control = std::move(control), .read = storeValue};
 }
 
-// The parameter's two options are the ends of the slider, and its initial value is between them; missing ones count as
-// 0. But the filter gets the slider's position, from 0 to 1: see FilterParameter::SliderType.
+// The filter gets the slider's position, from 0 to 1. The parameter's two options are the values at the ends of the
+// slider, and only determine where the initial value is between them; missing options count as 0.
 ParameterControl MakeRangeSlider(const String& name, const FilterParameter& parameter)
 {
     const auto option = [&](size_t i) { return i < parameter.options.size() ? parameter.options[i].ToFloat() : 0; };
@@ -34,7 +34,7 @@ ParameterControl MakeRangeSlider(const String& name, const FilterParameter& para
     const float initialPosition = maximum == minimum ? 0 : (initialValue - minimum) / (maximum - minimum);
 
     const auto slider = MakeSlider(name, ControlWidth);
-    Relaxed<float>* const noVariable = nullptr;   // without one, GetValue returns the position
+    Relaxed<float>* const noVariable = nullptr;   // without one, GetValue returns the position, whatever the ends are
     slider->Bind(noVariable, initialValue, minimum, maximum);
     slider->SetPosition(initialPosition, WithoutSignal);
     return BindToParameter(parameter, slider, [slider] { return String(slider->GetValue()); });

@@ -275,10 +275,10 @@ static void ShowAnotherScan(const BasicVolumeTexture& removed)
         next->Show();
 }
 
-// Main thread. VolumeForm is notified of the removal, and then replaces all rows.
+// Removes the row's volume from the scene. VolumeForm is notified of this, and replaces all rows. Main thread.
 void ScanVolumeTextureInfo::RemoveVolume()
 {
-    const auto volume = GetTexture();
+    const auto volume = GetTexture();   // keeps the volume until this function returns
     ChangeList(&VolumeTexture::RemoveTexture);
     SetTexture(nullptr);   // otherwise this row would keep the volume in memory
     if (volume && !volume->hidden)

@@ -105,28 +105,30 @@ void DrillForm::Connect()
     Listen(PatientClosed, [this] { ForgetPatient(); });
 }
 
-// Called when the patient is closed. The points aren't removed here: RemoveClosedPoints does that in the next frame, if
-// they belong to a scan. Those that were set while there was no scan stay until the body area is closed.
+// Called when the patient is closed. Points on the patient's scans are removed in the next frame, by
+// RemoveClosedPoints. Points that were set while there was no scan stay until the body area is closed.
 void DrillForm::ForgetPatient()
 {
     for (const End* end : {&origin, &destination})
         end->selectButton->Uncheck(WithoutSignal);   // otherwise a click on the next patient's scan would set a point
     instructions->SetText("");
 
-    // After the button "New" has removed the points, the title still contains their distance.
+    // The button "New" removes the points, but leaves their distance in the title, which must not stay there for the
+    // next patient.
     if (!AreBothEndsSet())
         SetText(TitleWithoutLength);
 }
 
 // --- What the user does
 
-// Returns the text that tells the user what to do next, or null if the previous one still applies. `picksOrigin` and
-// `picksDestination` tell which end the next click in the views sets. The texts call the channel "probe".
+// Returns the text that tells the user what to do next, or null if the text that is shown can stay. `picksOrigin` and
+// `picksDestination` tell which end the next click in the views sets; at most one of them is true. The texts call the
+// channel "probe".
 static const char* NextInstruction(bool picksOrigin, bool picksDestination, bool wasDestinationRowClicked)
 {
     if (picksDestination)
         return "Please select a location for the destination of the probe.";
-    if (wasDestinationRowClicked)   // and its button is off now
+    if (wasDestinationRowClicked)   // its button "Select" is off, so no destination is being chosen
         return "Please click Report to pull up the intersections.";
     return picksOrigin ? "Please select a location for the origin of the probe." : nullptr;
 }
@@ -196,15 +198,16 @@ void DrillForm::StorePoint(End& end, const std::shared_ptr<BodyArea>& area, cons
     RequestFrame();
 }
 
-// Whether a point on the clicked scan can't belong to the channel. Scans that are registered to each other, which means
-// that their positions correspond, count as the same one. Both scans may be null.
+// Whether the clicked scan is another one than that to which the channel belongs. Both may be null.
 bool DrillForm::IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const
 {
     if (channelScan) {
+        // Scans that are registered to each other count as the same one, because their positions correspond.
         const UnregisteredScans notRegisteredToClickedScan = DataSynk::FindUnregisteredScans(clickedScan);
         return notRegisteredToClickedScan.Contains(channelScan->scanIdentity);
     }
-    // A point that was set while there was no scan belongs to the template, not to a scan that was opened later.
+    // If the channel has a point now, it was set while there was no scan. It belongs to the template, not to a scan
+    // that was opened later.
     const bool hasPointWithoutScan = origin.ShowsCoordinates() || destination.ShowsCoordinates();
     return clickedScan && hasPointWithoutScan;
 }
@@ -371,8 +374,9 @@ void DrillForm::HideOutdatedReport(const Channel& newChannel)
         HideReport();
 }
 
-// Updates all that depends on the channel: its points, their coordinates, the length in the title, the report, and the
-// mesh in the scene. Runs once a frame, also while the form is hidden, because the channel moves with its scan.
+// Updates not only the length in the title, but all that depends on the channel: its points, their coordinates, the
+// report, and the mesh in the scene. Runs once a frame, also while the form is hidden, because the channel moves with
+// its scan.
 void DrillForm::UpdateLength()
 {
     const auto area = GetOpenBodyArea();
@@ -395,7 +399,7 @@ void DrillForm::UpdateLength()
 
     if (channel.HasSameShapeAs(shownChannel))
         return;
-    HideOutdatedReport(channel);
+    HideOutdatedReport(channel);   // compares it with the previous `shownChannel`
     shownChannel = channel;
     ShowChannel(*area, channel, scan);
     RequestFrame();

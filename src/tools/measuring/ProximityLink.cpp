@@ -27,7 +27,8 @@ ProximityLink::ProximityLink(String name, const Neighbour& neighbour)
     margin = 0;   // the rows of the list are close together
 }
 
-// The labels only react to PerformClick: GetControlAt passes the user's clicks on to the row itself.
+// The user's clicks reach the row itself, not its labels: see GetControlAt. The labels' handlers are only for code
+// that calls PerformClick on a label.
 void ProximityLink::Connect()
 {
     Panel::Connect();

@@ -153,7 +153,7 @@ void OverlayImportForm::ShowPicture(std::shared_ptr<GLTexture> newPicture)
     SetOverlayRectangle(placement);
     ShowInBoxes(placement);
     ShowOnSliders(placement);
-    overlayToggle->Check(WithoutSignal);
+    overlayToggle->Check(WithoutSignal);   // the signal's handler is called below
     UpdateRows();
     OnToggleOverlay();   // gives the new picture to the document
 }
@@ -177,12 +177,12 @@ void OverlayImportForm::UpdateRows()
     Relayout();
 }
 
-// Changes which controls `rows` contains. AttachTo makes them children of this form, not of the layout, so the previous
-// ones must be removed from the form, too.
+// Changes which controls the layout `rows` contains. They are also children of the form, to which AttachTo adds them,
+// so the previous ones are removed from both.
 void OverlayImportForm::ReplaceRows(bool hasPicture)
 {
     RemoveAllChildren();
-    AddChild(closeBox);   // this was removed with the others
+    AddChild(closeBox);   // the only child that isn't in `rows`
     rows->RemoveAllChildren();
     rows->AddChild(hasPicture ? MakePictureControls() : Centred(openButton));
     rows->AttachTo(shared_from_this());

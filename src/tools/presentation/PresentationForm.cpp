@@ -282,7 +282,7 @@ static PresentationSetting CaptureViewWithoutStructures(const DataSynk& scene)
 void PresentationForm::LoadPresets(const std::vector<PresetLine>& lines)
 {
     *presets = {};
-    changesViewAtOnce = true;   // from now on, also for presets that the user creates
+    changesViewAtOnce = true;   // never reset, so this also applies to presets that the user creates later
     if (const auto area = GetOpenBodyArea()) {
         const PresentationSetting view = CaptureViewWithoutStructures(*DataSynkInstance.Get());
         for (const PresetLine& line : lines)

@@ -72,7 +72,7 @@ static bool ShowsPatientOf(const BasicVolumeTexture& volume, const PresentationS
     return isSameVolume || (wasVisible && volume.scanIdentity->IsOfSamePatient(*captured.scanIdentity));
 }
 
-// Returns true if none of the scans that the preset showed is open, but another one of the same patient.
+// Returns true if all scans that the preset showed are closed, but another scan of the same patient is open.
 bool PresentationSetting::AreOnlyOtherScansOpen(const DataSynk& scene) const
 {
     const auto set = scene.GetVolumeTexture();
@@ -83,7 +83,7 @@ bool PresentationSetting::AreOnlyOtherScansOpen(const DataSynk& scene) const
     if (shownVolumes.empty() || std::ranges::any_of(shownVolumes, isOpen))
         return false;
 
-    // A volume that the preset contains, but didn't show, also is another scan of the patient.
+    // Compares with all captured volumes, because one that was hidden then is another scan of the patient, too.
     const auto isOtherScanOfPatient = [&](const auto& volume) {
         const auto hasSamePatient = [&](const CapturedVolume& captured) { return ShowsPatientOf(*volume, captured); };
         return !scene.IsTemplateImage(*volume) && std::ranges::any_of(capturedVolumes, hasSamePatient);

@@ -29,7 +29,8 @@ WindowHistogram::WindowHistogram(String name, int top, int left, int width, int 
     saveDialog->SetUp("Save Transfer Function As...", filters, GetDefaultFolder());
 }
 
-// Makes the menu for the whole transfer function. The menu for a single point is `presetMenu`.
+// Makes the menu for the whole transfer function. There is one for the edit mode, in which a click adds a point, and
+// one for the normal mode. They only differ in the two texts.
 std::shared_ptr<Menu> WindowHistogram::MakeMainMenu(const char* toggleEditModeText, const char* clearText)
 {
     const auto menu = MakeControl<Menu>();
@@ -62,14 +63,14 @@ std::shared_ptr<BasicVolumeTexture> WindowHistogram::GetEditedScan() const
 }
 
 // Call this after each change of the edited scan's value window or points. Before the next frame, the main thread then
-// computes the colours, and saves the value window, once for all calls since the last frame. Any thread.
+// computes the scan's colours, and saves its value window, once for all calls since the last frame. Any thread.
 void WindowHistogram::UpdateTransferFunction()
 {
     if (!DataSynkInstance.Get())
         return;
     PostToGuiThreadUnique("Update Transfer Function", [changedScan = std::weak_ptr(GetEditedScan())] {
         if (const auto scan = changedScan.lock())
-            scan->UpdateTransferFunction();
+            scan->UpdateTransferFunction();   // computes the colours
         if (const auto scene = DataSynkInstance.Get())
             scene->SaveAlignment();   // stores the scan's value window, too
     });
@@ -117,13 +118,12 @@ void WindowHistogram::CreateHeatmap()
     }
 }
 
-// Removes all points, so that the value window applies again. Also called when a body area is opened. Unlike
-// WindowHistogram::UpdateTransferFunction, this updates the colours at once, and doesn't save the alignment.
+// Removes all points, so that the value window determines the colours again. Also called when a body area is opened.
 void WindowHistogram::ClearTransferFunction()
 {
     if (const auto scan = GetSelectedVolume()) {
         scan->SetPresets({});
-        scan->UpdateTransferFunction();
+        scan->UpdateTransferFunction();   // only computes the colours: the points aren't stored with the alignment
     }
 }
 
@@ -180,14 +180,14 @@ bool WindowHistogram::IsColorFormOpenFor(const Preset& preset) const
     return edit && edit->preset == preset;
 }
 
-// Called for each colour that the user tries in the colour form. Another scan may be selected by now. The histogram's
-// own UpdateTransferFunction applies to that one, so the scan to which the point belongs is updated first.
+// Called for each colour that the user tries in the colour form. By now, another scan may be selected than the one to
+// which the point belongs.
 void WindowHistogram::ShowPresetColor(const ColorEdit& edit, const Color& color)
 {
     edit.preset->Colour = color;
     if (const auto scanOfPoint = edit.scan.lock())
         scanOfPoint->UpdateTransferFunction();
-    UpdateTransferFunction();   // also saves the alignment
+    UpdateTransferFunction();   // updates the selected scan, and saves the alignment
 }
 
 // Removes the point whose menu was opened, and closes the colour form if it shows the colour of that point.
@@ -311,9 +311,10 @@ void WindowHistogram::OnLeftClick(MouseEventArgs& event)
     const glm::vec2 position = ToPlot(event);
     if (!hoveredPreset.Get())
         AddPresetAt(position.x, position.y);
-    // Beside all lines and points, the tooltip describes the lowest value, not the clicked one, until the mouse moves.
-    constexpr double lowestValue = 0;
-    UpdateTooltip(lowestValue);
+    // The tooltip describes the line or point under the pointer. If there is none, it shows this value, and not the
+    // clicked one, until the mouse moves again.
+    constexpr double valueBesideHandles = 0;
+    UpdateTooltip(valueBesideHandles);
     event.handled = true;
 }
 
@@ -329,7 +330,8 @@ void WindowHistogram::MoveDragTarget(const glm::vec2& position)
     }
 }
 
-// Called for each event of a drag and, with `leftDown` false, when the button is released.
+// Called for each event of a drag and, with `leftDown` false, when the button is released. OnMouseMove has found what
+// the drag moves: `dragTarget` is a line, and `hoveredPreset` a point.
 void WindowHistogram::OnLeftDrag(MouseEventArgs& event)
 {
     const bool hasTarget = dragTarget != ValueLine::None || hoveredPreset.Get();

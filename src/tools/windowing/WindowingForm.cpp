@@ -24,7 +24,8 @@ static constexpr int DefaultShader = VolumeRenderer::TransferFunction;
 WindowingForm::WindowingForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       histogramView(MakeControl<WindowHistogram>("HistogramView", 0, 0, width - 180, 150)),
-      sBandSlider(MakeSlider("SBandSlider", 250)), clipDirection(MakeControl<DropDownBox>("ClipDirection", 0, 0, 150)),
+      peelingDepthSlider(MakeSlider("SBandSlider", 250)),
+      clipDirection(MakeControl<DropDownBox>("ClipDirection", 0, 0, 150)),
       shaderList(MakeControl<DropDownBox>("VolumeShaders", 0, 0, 150)),
       playToggle(MakeControl<ToggleButton>("ButtonVideo", 0, 0, "Play")),
       synchronizeToggle(MakeControl<ToggleButton>("ButtonSynchronize", 0, 0, "Synch")),
@@ -38,18 +39,18 @@ WindowingForm::WindowingForm(String name, int top, int left, int width, int heig
     playSpeed->SetText("10.0");
 
     constexpr float defaultBand = 0.01f;   // how deep inside the body the rays begin; 1 is the volume's size
-    sBandSlider->Bind(band, defaultBand, 0, 1);
+    peelingDepthSlider->Bind(band, defaultBand, 0, 1);
     clipSlider->Bind(clipAmount, MiddleOfVolume, FirstClipPosition, LastClipPosition);
     volumeToggle->Bind(VolumeRenderFlag);
     resizableLeft = resizableRight = resizableTop = resizableBottom = true;
 }
 
-// `sBandSlider` determines how deep inside the body the rays begin, and `trimSelector` from where this is measured:
-// from the surface of the body ("Confocal") or from the eye ("Oblique").
+// `peelingDepthSlider` determines how deep inside the body the rays begin, and `trimSelector` from where this is
+// measured: from the surface of the body ("Confocal") or from the eye ("Oblique").
 void WindowingForm::SetTooltips()
 {
     trimSelector->SetTooltip("Changes the sampling distance and type to start beyond the surface.");
-    sBandSlider->SetTooltip("Changes the sampling distance to start beyond the surface.");
+    peelingDepthSlider->SetTooltip("Changes the sampling distance to start beyond the surface.");
     volumeToggle->SetTooltip("Turn Volume Rendering On/Off.");
     playToggle->SetTooltip("Turn Playing Volumes as a 4D data set On/Off.");
     synchronizeToggle->SetTooltip("Synchronize the TransferFunction across all of the frames.");
@@ -82,7 +83,7 @@ void WindowingForm::Connect()
     Form::Connect();
     SetText("Volume Visualization");
     ConnectControls();
-    SetContent(Column({Row({FixedSize(trimSelector), Stretched(sBandSlider)}),
+    SetContent(Column({Row({FixedSize(trimSelector), Stretched(peelingDepthSlider)}),
                        Row({clipLabel, FixedSize(clipDirection), Stretched(clipSlider)}), Row({volumeToggle}),
                        MakeControl<StretchFullLayout>(histogramView)},
                       DoubleSpacer()));
@@ -107,7 +108,7 @@ void WindowingForm::OnBandChanged(float band)
 
 void WindowingForm::ConnectControls()
 {
-    Listen(sBandSlider->valueChanged, [this](auto, float value) { OnBandChanged(value); });
+    Listen(peelingDepthSlider->valueChanged, [this](auto, float value) { OnBandChanged(value); });
     Listen(trimSelector->changed, [this](auto, const String& value) { OnTrimChanged(value); });
     Listen(shaderList->changed, [this](auto, const String& value) { OnShaderChanged(value); });
     Listen(playToggle->changed, [](auto, bool isOn) { OnPlayToggled(isOn); });
@@ -246,7 +247,8 @@ void WindowingForm::Update()
 void WindowingForm::EnableControls(bool isFilmPlaying)
 {
     const bool isRayCasting = VolumeRenderFlag;
-    trimSelector->disabled = sBandSlider->disabled = shaderList->disabled = clipDirection->disabled = !isRayCasting;
+    trimSelector->disabled = peelingDepthSlider->disabled = shaderList->disabled = clipDirection->disabled =
+        !isRayCasting;
     const bool isClipping = isRayCasting && clipDirection->GetSelectedValue() != "None";
     clipLabel->disabled = clipSlider->disabled = !isClipping;
     playSpeed->disabled = !isFilmPlaying;
@@ -260,7 +262,7 @@ void WindowingForm::OnUpdate()
     if (!scans || !GetOpenBodyArea())
         return;
     if (const auto scan = GetSelectedVolume(); scan && band != scan->band) {
-        band = scan->band;   // which `sBandSlider` shows
+        band = scan->band;   // which `peelingDepthSlider` shows
         RequestFrame();
     }
     const char* const bandOrigin = UseObliqueFlag ? "Oblique" : "Confocal";   // see SetTooltips
