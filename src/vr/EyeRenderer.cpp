@@ -49,8 +49,8 @@ struct EyeView {
     glm::dmat4 eyeFromScene;   // from millimetres to metres
     glm::dmat4 projection;
 
-    // Makes a camera show what the eye sees. The view matrix, or the camera's angles without a tracker, places the
-    // anatomy in the scene. The base matrix then transforms the scene to the eye.
+    // Makes a camera show what the eye sees. The camera places the anatomy in the scene by its view matrix or, if that
+    // is not used, by its distance and angles. The base matrix then transforms the scene to the eye.
     void ApplyTo(CameraPose& pose) const
     {
         pose.UseViewMatrix = followsTracker;   // VolumeFrame3D::OnTracker sets this matrix
@@ -80,9 +80,7 @@ void UpdateDesktopCamera(Camera& desktopCamera, const EyeView& view)
         ReleaseMainView();   // this is the same camera
 }
 
-// Sets the cameras of the eye and of the desktop's 3D view. The anatomy is life-size while it follows a tracker, and
-// otherwise enlarged. After a change, this eye still has the previous scale, and the next one the new scale.
-// `eyeFromRoom` is in metres.
+// Sets the cameras of the eye and of the desktop's 3D view. `eyeFromRoom` is in metres.
 void PlaceCameras(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& projection, const CameraPose& mainView)
 {
     const bool followsTracker = TrackerTrackingEnabled;
@@ -93,6 +91,7 @@ void PlaceCameras(int eye, const glm::dmat4& eyeFromRoom, const glm::dmat4& proj
     const auto desktopCamera = CameraMap.Find("MainView");
     if (!desktopCamera)
         return;
+    // This is too late for the matrix above: after a change, the first eye still shows the previous scale for a frame.
     VRSceneScaleDivisor = followsTracker ? LifeSize : FourTimesEnlarged;
     UpdateDesktopCamera(*desktopCamera, view);
 }

@@ -60,8 +60,9 @@ static int FindLeadingHand(const TrackedDevices& devices, int previousLeader)
     return leader;
 }
 
-// The leading controller comes first. While it points, the other one is ignored, because that thumb may merely rest on
-// its touchpad. Returns whether a widget has consumed the input.
+// The leading controller, on which a button was last pressed, comes first. The other one is only used if no widget has
+// consumed the leader's input, and the leader doesn't point: the other thumb may merely rest on its touchpad. Returns
+// whether a widget has consumed the input.
 static bool HandleControllers(Interaction3D& interaction, const TrackedDevices& devices)
 {
     const int leadingHand = FindLeadingHand(devices, interaction.leadingHand);

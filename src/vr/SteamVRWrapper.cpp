@@ -39,7 +39,8 @@ bool SteamVRWrapper::SetupContext()
     return true;
 }
 
-// Builds two programs, with which nothing is drawn so far. Returns false if that fails: the headset is then not used.
+// Builds two programs. Nothing is drawn with them so far, so this only tests the driver. Returns false if it can't
+// build them: the headset is then not used.
 bool SteamVRWrapper::BuildPrograms()
 {
     constexpr uint16_t sceneVertex = 814, sceneFragment = 815, companionVertex = 816, companionFragment = 817;

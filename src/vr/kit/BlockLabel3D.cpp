@@ -238,7 +238,8 @@ void BlockLabel3D::DrawBlock(const MessageBlock& block) const
         DrawPicture(*block.picture, MakeCorners(glm::mat4(1), size, centre));
         return;
     }
-    // The line begins left of the page, where the panel's edge cuts it off, and ends in the middle of the page.
+    // Only the right half of this line is visible, from the page's left edge to its middle: the panel's edge cuts off
+    // the other half.
     if (block.kind == PageBlock::Rule)
         DrawLine({-middle, bottom, 0}, {middle, bottom, 0}, glm::vec4(1));
     font->DrawText(GetTextColour(block), 0, block.top, block.text);

@@ -33,15 +33,15 @@ bool Button3D::IsPressed(const ControllerState& state) const
     return state.IsPressed(TouchpadButton) && isTouchpadInUse && IsHovered();
 }
 
-// Called in every input pass while the button is pressed. Clicks twice a second, but the very first press since the
-// program's start only clicks after half a second. All buttons share the time of the last click, so that a held
-// touchpad doesn't click every button that the ray crosses.
+// Called in every input pass while the button is pressed. Clicks if the last click is more than half a second ago, so a
+// held button clicks about twice a second. All buttons share the time of the last click, so that a held touchpad
+// doesn't click every button that the ray crosses.
 void Button3D::ClickRepeatedly() const
 {
     constexpr int64_t repeatMilliseconds = 500;
     const int64_t now = Interaction3D::Instance()->passStart;
     const auto pointer = PrimaryControl3D::Instance();
-    const int64_t lastClickTime = pointer->lastClickTime.value_or(now);
+    const int64_t lastClickTime = pointer->lastClickTime.value_or(now);   // the very first click is half a second late
     const bool clicksNow = now - lastClickTime > repeatMilliseconds;
     pointer->lastClickTime = clicksNow ? now : lastClickTime;
     if (clicksNow)
@@ -55,7 +55,7 @@ bool Button3D::ClickByGaze() const
     constexpr int64_t gazeMilliseconds = 2000;
     const auto pointer = PrimaryControl3D::Instance();
     const bool isLongEnough = pointer->GetHoverTime() > gazeMilliseconds;
-    if (!isLongEnough) {   // the gaze has only just moved to this button
+    if (!isLongEnough) {   // the gaze has only just moved to this button, so it may click again
         pointer->hasGazeClicked = false;
         return false;
     }

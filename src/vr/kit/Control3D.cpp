@@ -86,9 +86,8 @@ glm::mat4 Translation(const glm::vec3& offset)
     return glm::translate(glm::mat4(1), offset);
 }
 
-// Places a control in the room so that it faces the wearer, who sits at the origin. Its front is its own z axis. Either
-// x or y of the position must be 0, as for all panels of the room. Otherwise xAxis and yAxis are not perpendicular, so
-// the control is skewed.
+// Places a control in the room so that its front, which is its own z axis, faces the wearer, who sits at the origin.
+// Use this only for positions whose x or y is 0, as those of all panels in the room are.
 void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec3& position)
 {
     if (!control)
@@ -96,7 +95,7 @@ void PlaceFacingOrigin(const std::shared_ptr<Control3D>& control, const glm::vec
     const glm::vec3 up(0, 1, 0), right(1, 0, 0);
     const glm::vec3 zAxis = glm::normalize(-position);
     const glm::vec3 xAxis = glm::normalize(glm::cross(up, zAxis));
-    const glm::vec3 yAxis = glm::normalize(glm::cross(zAxis, right));
+    const glm::vec3 yAxis = glm::normalize(glm::cross(zAxis, right));   // only for these is it perpendicular to xAxis
     control->SetBothMatrices(Translation(position), glm::mat4(glm::mat3(xAxis, yAxis, zAxis)));
 }
 

@@ -70,8 +70,8 @@ void Form3D::HighlightHandle(int device, bool isPointingAtHandle)
         deviceOnHandle = NoDevice;
 }
 
-// The first press, on the handle, begins to move the form, and locks the pointer to it. The pointer stays locked when
-// the trigger is released. So the next press only unlocks it, wherever the controller points.
+// A press on the handle begins to move the form, and locks the pointer to it. Releasing the trigger ends the movement,
+// but not the lock. That takes another press, wherever the controller points.
 void Form3D::OnTriggerPress(const DevicePose& pose, const std::optional<glm::vec3>& pointOnHandle)
 {
     const auto pointer = PrimaryControl3D::Instance();

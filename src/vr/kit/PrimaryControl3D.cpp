@@ -37,8 +37,8 @@ bool PrimaryControl3D::Pick(int device, const Ray& ray)
     return isChange;
 }
 
-// Moves the pointer to the control at which the device points; null if it points at nothing. If that is another one
-// than before, the hover time begins again, and the device vibrates. Input thread.
+// Moves the pointer, which all devices share, to the control at which this device points; null if it points at nothing.
+// If that is another one than before, the hover time begins again, and the device vibrates. Input thread.
 void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int device)
 {
     const int64_t pass = Interaction3D::Instance()->passNumber;
@@ -54,8 +54,8 @@ void PrimaryControl3D::SetHover(const std::shared_ptr<Control3D>& control, int d
     hover.Set(control);
     // If both controllers are in use, the pointer may jump from one to the other in every pass. So a device only
     // vibrates if it has itself moved to the control.
-    const bool wasThereBefore = previousTarget == Target{control.get(), pass - 1};
-    if (control && !wasThereBefore)
+    const bool pointedThereInLastPass = previousTarget == Target{control.get(), pass - 1};
+    if (control && !pointedThereInLastPass)
         control->TriggerHapticPulse(device);
 }
 

@@ -65,9 +65,9 @@ void TextWindow3D::ShowLastPage()
     UpdateLabel();
 }
 
-// Adds the page behind the one that is shown, and removes those to which the wearer could turn forward. Also removes
-// the oldest page if there are too many. Call this while pagesLock is held, and then ShowLastPage, because pageIndex
-// may be wrong now.
+// Adds a page behind the one that is shown. As in a browser, this replaces the pages to which the wearer could turn
+// forward. Also removes the oldest page if there are too many. Call this while pagesLock is held, and then
+// ShowLastPage, which sets pageIndex to the new page.
 void TextWindow3D::AppendPage(const PagePtr& page)
 {
     constexpr size_t maxPages = 10;

@@ -76,14 +76,15 @@ void BodyAreaFrame3D::SetSlicePosition(float position, float change) const
     const glm::dvec3 depthAxis = ViewPlane{viewMatrix.Get()}.DepthDirection();   // 1 along x, y or z, otherwise 0
     const glm::dvec3 extentMm = area->GetExtentMm();
     const double millimetre = glm::dot(depthAxis, 1.0 / extentMm);   // as a fraction of the depth
-    double reachedPosition = position;
+    double limitedPosition = position;
     const bool isTooFar = std::abs(change) > millimetre;
     if (isTooFar) {
         const double limitedChange = std::copysign(millimetre, change);
-        reachedPosition = std::clamp(GetSlicePosition() + limitedChange, 0.0, 1.0);
+        limitedPosition = std::clamp(GetSlicePosition() + limitedChange, 0.0, 1.0);
     }
-    // The other two coordinates become 0, so the crosshair moves to a corner of the slice.
-    const glm::dvec3 clickInTemplate = reachedPosition * depthAxis * extentMm;
+    // The click position determines which slice is shown. Only its depth is kept: the other two coordinates become 0,
+    // so the crosshair moves to a corner of the slice.
+    const glm::dvec3 clickInTemplate = limitedPosition * depthAxis * extentMm;
     DragClickPosition(*area, area->TransformPoint(clickInTemplate));
 }
 

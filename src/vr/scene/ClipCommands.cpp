@@ -8,19 +8,18 @@
 
 namespace osmara {
 
-// Switches the cut off in WindowingForm, which is the desktop's form "Volume Visualization". Calls UpdateClip itself,
-// because the list sends no signal if it has last sent "None": Cut selects a direction without a signal.
+// Ends cutting, by selecting "None" in the list of WindowingForm, the desktop's form "Volume Visualization".
 static void SelectNoDirection()
 {
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr bool notify = true;
         form->clipDirection->SelectFirst(notify);   // the first item is "None"
-        form->UpdateClip();
+        form->UpdateClip();   // the list doesn't cause this if "None" was the last value that it has sent
     }
 }
 
-// The command of the clip panel's first button. The first click ends cutting and peeling. Further clicks change from
-// where the depth of peeling is measured: from the eye if UseObliqueFlag is set, otherwise from the body's surface.
+// The command of the clip panel's first button. While the scan is being cut or peeled, a click ends that. Otherwise it
+// changes from where the depth of peeling is measured: from the eye (UseObliqueFlag) or from the body's surface.
 void ClipCommands::TurnOffOrChangePeelingOrigin()
 {
     const bool isOff = ClipMode == NoClip;
@@ -30,14 +29,14 @@ void ClipCommands::TurnOffOrChangePeelingOrigin()
         TurnOff();
 }
 
-// Ends cutting and peeling, also in the desktop's form.
+// Ends cutting and peeling, by setting the controls of WindowingForm: the form passes their values on to the scan.
 void ClipCommands::TurnOff()
 {
     ClipMode = NoClip;
     if (const auto form = WindowingFormInstance.Get()) {
         constexpr float noPeeling = 0;
         constexpr bool notify = true;
-        form->sBandSlider->SetPosition(noPeeling, notify);   // the form passes this on to the scan
+        form->peelingDepthSlider->SetPosition(noPeeling, notify);
     }
     SelectNoDirection();
 }
@@ -78,10 +77,10 @@ void ClipCommands::Cut(Mode axis)
 {
     const bool isCutAlready = ClipMode == axis;
     if (isCutAlready)
-        ClipFlip = !ClipFlip;   // which half; stays the same for the next axis
+        ClipFlip = !ClipFlip;   // determines which half is cut off, also for the next axis
     ClipMode = axis;
     if (const auto scan = GetSelectedVolume())
-        scan->band = 0;   // ends peeling
+        scan->band = 0;   // the depth of peeling
     SelectDirection(FindClipDirection(axis, ClipFlip));
 }
 
@@ -119,7 +118,8 @@ void ClipCommands::SetValue(float value)
 void ClipCommands::PeelOrCut(float value)
 {
     if (ClipMode == Peeling) {
-        UseObliqueFlag = true;   // the depth is measured from the eye, not from the body's surface
+        // From now on, the depth is measured from the eye, even if the panel's first button has chosen the surface.
+        UseObliqueFlag = true;
         if (const auto scan = GetSelectedVolume())
             scan->band = value;
     } else if (const auto form = WindowingFormInstance.Get()) {

@@ -34,8 +34,9 @@ void DragClickPosition(BodyArea& area, const glm::dvec3& pointInView)
     area.placement.Change([&](TemplatePlacement& placement) { placement.clickPosition = {pointInView, 1}; });
 }
 
-// Leaves out YawOffset, PitchOffset and RollOffset, which make the desktop's view sway while nobody moves it. While a
-// tracker is followed, VolumeFrame3D::OnTracker sets the view matrix, which then replaces distance and angles.
+// Returns the pose from which the headset shows the anatomy: that of the desktop's 3D view, but without YawOffset,
+// PitchOffset and RollOffset, which make the desktop's view sway while nobody moves it. While a tracker is followed,
+// the view matrix, which VolumeFrame3D::OnTracker sets, replaces distance and angles.
 CameraPose MakeEyePose(const CameraPose& mainView)
 {
     return {.PanX = mainView.PanX,
@@ -99,9 +100,9 @@ static glm::dvec3 RotateToSecondView(const glm::dvec3& stepInTemplate, const Tem
     return stepInTemplate * glm::inverse(viewFromTemplate);
 }
 
-// Moves the anatomy in the headset, whose view is the "second view". `previous` and `current` are positions of the
-// controller in template space. Returns the step for the log. Called in every input pass, so the limit for a step is a
-// speed limit.
+// Moves the anatomy with a controller in the headset, whose view is the "second view". `previous` and `current` are the
+// controller's positions in template space. Returns the step for the log, which points back, from `current` to
+// `previous`. Called in every input pass, so the limit for a step is a speed limit.
 glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& matrices, const glm::dvec3& previous,
                          const glm::dvec3& current)
 {
@@ -109,12 +110,12 @@ glm::vec3 PullSecondView(TemplatePlacement& placement, const TemplateMatrices& m
     // anatomy is enlarged, the shorter the same movement is in template space, so the gain grows equally.
     const double gain = 10 * LifeSize / VRSceneScaleDivisor * placement.secondViewScale;
     constexpr double maxStepMm = 0.25;
-    const glm::dvec3 step = LimitStep((previous - current) * gain, maxStepMm);
-    const glm::dvec3 stepInView = RotateToSecondView(step, matrices);
-    const bool isFinite = std::isfinite(stepInView.x + stepInView.y + stepInView.z);
+    const glm::dvec3 stepBack = LimitStep((previous - current) * gain, maxStepMm);
+    const glm::dvec3 stepBackInView = RotateToSecondView(stepBack, matrices);
+    const bool isFinite = std::isfinite(stepBackInView.x + stepBackInView.y + stepBackInView.z);
     if (isFinite)
-        placement.secondViewTranslate -= glm::dvec4(stepInView, 0);
-    return step;
+        placement.secondViewTranslate -= glm::dvec4(stepBackInView, 0);
+    return stepBack;
 }
 
 // Returns the rotation from `previous` towards `current`, by twice the angle between them. Both are in millimetres, and
@@ -125,8 +126,9 @@ static glm::dquat TurnTwiceAsFar(const glm::dvec3& previous, const glm::dvec3& c
     return glm::normalize(glm::dquat(-(glm::dot(previous, current) + 1), glm::cross(current, previous)));
 }
 
-// Compares two vectors from the right controller to the left one. When the controllers move apart, the anatomy is
-// enlarged. Returns nullopt if one of the vectors is 0 long.
+// Returns how the anatomy turns and shrinks when the vector from the right controller to the left one changes from
+// `previous` to `current`. When the controllers move apart, the factor is below 1, which enlarges the anatomy. Returns
+// nullopt if one of the vectors is 0 long.
 static std::optional<TwoHandStep> FindTwoHandStep(const glm::dvec3& previous, const glm::dvec3& current)
 {
     const double lengthRatio = glm::length(previous) / glm::length(current);

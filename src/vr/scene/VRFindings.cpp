@@ -36,8 +36,8 @@ static String DescribeFindings(const std::vector<OverlapInfo>& findings)
     return text;
 }
 
-// Called when the regions of interest have changed, which the function's name calls areas: looks for the structures
-// that they touch now. The OpenGL worker runs its tasks in order, so the page that appears last is about the current
+// Looks for the structures that the regions of interest touch. Called after each change of these regions, not only when
+// one was created. The OpenGL worker runs its tasks in order, so the page that appears last is about the current
 // regions.
 void VRDocument::AreaCreatedCallback()
 {

@@ -249,14 +249,14 @@ void VRDocument::ConnectReportWindow()
     ListenWhileAlive(BodyAreaClosed, self, [this] { OnBodyAreaClosed(); });
 }
 
-// Called whenever a page is opened. Its text follows later: see OnPageText. If NavigateToElement opens a structure's
-// page, lastElementId is that page's number already.
+// Called whenever a page is opened, in the headset or on the desktop. Its text follows later: see OnPageText. The page
+// of a structure has the structure's number.
 void VRDocument::OnPageOpened(int uid)
 {
     awaitedPage = uid;
     const bool isPageOfLastElement = uid == lastElementId;
     if (!isPageOfLastElement)
-        ForgetLastElement();   // NavigateToElement can then open that structure's page again
+        ForgetLastElement();   // otherwise NavigateToElement would take that structure's page for the open one
 }
 
 // Texts may arrive late. Only that of the page that was opened last is shown.

@@ -143,7 +143,8 @@ void KeepZoomAboveZero(BodyArea& area)
 void SelectWithPulse(int device, const std::shared_ptr<Element>& element)
 {
     constexpr int pulseMicroseconds = 2000;
-    constexpr bool notify = true, showName = true, notifyOfSelection = false;
+    constexpr bool notify = true, showName = true;
+    constexpr bool notifyOfSelection = false;   // the views are redrawn in any case
     ElementManager::ClearSelection(notify);
     Interaction3D::Instance()->TriggerHapticPulse(device, pulseMicroseconds);
     ElementManager::Select(element, showName, notifyOfSelection);
@@ -250,18 +251,18 @@ void VolumeFrame3D::OnHoverEnd(int device)
 // --- Pointing
 
 // Selects the first structure on the ray, moves the pointer there, and returns the structure. If the ray hits none,
-// ends the selection, and returns null.
+// ends the selection, unless another device has just made it, and returns null.
 std::shared_ptr<Element> VolumeFrame3D::PointAtStructure(BodyArea& area, int device, const RaySegment& ray,
                                                          PointerAction action)
 {
     const auto [element, pointInView] = area.PickPoint(ray.start, ray.end);
     if (!element) {
         constexpr bool notify = true;
-        if (!HasOtherDeviceJustHit(device))   // otherwise the selection belongs to that device
+        if (!HasOtherDeviceJustHit(device))
             ElementManager::ClearSelection(notify);
         return nullptr;
     }
-    lastHit = {device, Interaction3D::Instance()->passNumber};
+    lastHit = {device, Interaction3D::Instance()->passNumber};   // for HasOtherDeviceJustHit
     if (!element->selected)
         SelectWithPulse(device, element);
     MovePointer(area, pointInView, action);
@@ -419,8 +420,8 @@ static glm::dmat4 ScalePosition(glm::dmat4 pose, double factor)
     return pose;
 }
 
-// Places the anatomy on the tracker, at a distance of a sixth of its width. This sets the pose of the desktop's 3D
-// view, because the headset shows the scene as that view does.
+// Makes the anatomy move with the tracker. Its distance from the tracker, along the tracker's z axis, is a sixth of its
+// width. This sets the pose of the desktop's 3D view, because the headset shows the scene as that view does.
 void VolumeFrame3D::OnTracker(const DevicePose& pose)
 {
     const auto area = FindAreaIn3D();
@@ -435,8 +436,8 @@ void VolumeFrame3D::OnTracker(const DevicePose& pose)
 
 // --- Drawing
 
-// Draws the anatomy for the current eye. EyeRenderer has set the eye's number as the tile column, and the eye's camera,
-// whose name is "HMD" and this number.
+// Draws the anatomy for one eye. Before, EyeRenderer has stored the eye's number as the tile column, and has placed the
+// eye's camera, whose name is "HMD0" or "HMD1".
 void VolumeFrame3D::DrawSelf(const glm::mat4& world)
 {
     const auto area = FindAreaIn3D();
@@ -444,7 +445,7 @@ void VolumeFrame3D::DrawSelf(const glm::mat4& world)
     const auto eyeCamera = CameraMap.Find("HMD" + eye);
     if (!area || !area->sceneVolume.Get() || !eyeCamera)
         return;
-    constexpr int layerCount = PictureLayer3D + 1;
+    constexpr int layerCount = PictureLayer3D + 1;   // the finished picture is in the last layer
     const auto picture =
         FrameBufferObjects.Get("HMD3D" + eye, layerCount, CurrentEyeSize.x, CurrentEyeSize.y, GL_TEXTURE_2D).lock();
     if (!picture)
@@ -464,8 +465,8 @@ void VolumeFrame3D::ShowBehindWidgets(const BodyArea& area, const FrameBufferObj
     DrawVisibleCrosshairs(area);
 }
 
-// Draws the anatomy into `target`. For this, the eye's camera also gets the movements by the controllers, which
-// EyeViewMatrix contains. Afterwards it has its previous pose again.
+// Draws the anatomy into `target`. The eye's camera doesn't contain how the controllers have moved the anatomy. So it
+// gets EyeViewMatrix, which does, for the time of the drawing.
 void VolumeFrame3D::DrawAnatomy(BodyArea& area, const std::shared_ptr<Camera>& eyeCamera,
                                 const std::shared_ptr<FrameBufferObject>& target)
 {
