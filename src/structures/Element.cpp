@@ -144,9 +144,10 @@ std::shared_ptr<ComplexObject> Element::GetReferenceObject() const
     return referenceMesh;
 }
 
-// Returns the meshes for drawing. If the user has imprinted a deformation on the template, `referenceMesh` is the
-// deformed copy of `sourceMesh`, and is drawn in its place. But while a tool edits the deformation, the shader deforms
-// what it draws (`isDeformedByShader`), and so needs the original.
+// Returns the meshes for drawing: the surface that is drawn, and the solid that determines what is inside. Usually,
+// these are `displayMesh` and `sourceMesh`. But if the user has imprinted a deformation on the template,
+// `referenceMesh` is the deformed copy, and stands for both. While a tool edits the deformation, the shader deforms
+// what it draws (`isDeformedByShader`), and so needs the undeformed meshes.
 Element::Shape Element::GetShape(bool isDeformedByShader) const
 {
     MutexLock guard(lock);

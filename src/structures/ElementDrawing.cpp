@@ -176,8 +176,8 @@ static std::shared_ptr<FrameBufferObject> GetMaskForView(const FrameBufferObject
     const bool isTooSmall = mask && (mask->Width() < view.Width() || mask->Height() < view.Height());
     if (!isTooSmall)
         return mask;
-    LargestView = glm::max(LargestView, {view.Width(), view.Height()});   // the minimum size from now on
-    GetElementFBO();                                                      // replaces InsideMask
+    LargestView = glm::max(LargestView, {view.Width(), view.Height()});
+    GetElementFBO();   // replaces InsideMask by one that is at least as large as LargestView
     return InsideMask.lock();
 }
 

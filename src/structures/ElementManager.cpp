@@ -297,7 +297,8 @@ void NoteVisibility(const std::shared_ptr<Element>& element)
 }
 
 // Shows or hides the element on each half of the screen. A half stays as it is if `setLeft` or `setRight` is false.
-// VisibilityChanged is sent in any case, and once more if `fire` is set.
+// Element::SetVisible always sends VisibilityChanged, and `fire` sends it a second time. No present receiver needs
+// that.
 void SetVisible(const std::shared_ptr<Element>& element, bool setLeft, bool setRight, bool showLeft, bool showRight,
                 bool fire)
 {

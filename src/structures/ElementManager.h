@@ -49,6 +49,7 @@ std::shared_ptr<Element> GetElement(int32_t id, bool create);
 String GetElementName(int32_t id);   // "ERROR" if there is no such element
 std::shared_ptr<Element> CreateToolElement(const String& name);
 void RemoveToolElement(int32_t id);   // call this once nothing uses the element
+// Calls Element::AppendObject, which joins the mesh with the element's existing one. Accepts null.
 void AssignObject(const std::shared_ptr<Element>& element, const std::shared_ptr<ComplexObject>& mesh);
 ElementMap GetElements();
 ElementMap GetMeshedElements();
