@@ -84,8 +84,8 @@ void BasicVolumeTexture::UploadSoon()
         set->UploadInNextFrame();
 }
 
-// Scales the voxels to 0..1, and uploads them. But a volume is uploaded only once: if this has happened before, it is
-// still drawn with its previous voxels.
+// Call this after filling in the voxels of a new volume: scales them to 0..1, and uploads them. If the volume was
+// uploaded before, its texture keeps the previous voxels.
 void BasicVolumeTexture::UpdateFromVoxels()
 {
     {
@@ -236,8 +236,8 @@ glm::dvec4 BasicVolumeTexture::GetHalfExtent() const
     return {GetExtentMm() / 2.0, 1};
 }
 
-// Returns the inverse of the volume's placement: it maps the scene to where the volume would be if it weren't placed.
-// The placement rotates and scales the volume about its centre, and then moves it.
+// Returns the inverse of the volume's placement, because GetModelMatrix, of which it is a part, maps the scene to the
+// volume. The placement rotates and scales the volume about its centre, and then moves it.
 glm::dmat4 BasicVolumeTexture::GetLocalMatrix() const
 {
     const VolumePlacement current = placement.Get();
@@ -360,16 +360,17 @@ static bool AreVoxelsComplete(const BasicVolumeTexture& volume)
 
 // Computes what drawing needs besides the texture: where voxels are visible, and the histogram. Upload would do this,
 // too, but it takes long, and would delay a frame. Later calls do nothing. If there are too few voxels, `octree` stays
-// null, by which Upload recognises the error.
+// null, and Upload fails.
 void BasicVolumeTexture::PrepareUpload()
 {
     MutexLock guard(textureLock);
     const bool isPrepared = octree != nullptr;
     if (isPrepared)
         return;
-    blockMaxima = std::make_unique<BlockMaxima>();   // for unknown voxels: any value may be anywhere
-    if (voxels.empty())                              // a filter will write the texture
-        octree = std::make_unique<VolumeOctree>();   // also for unknown voxels
+    // Without arguments, both are made for unknown voxels: rays then expect any value anywhere.
+    blockMaxima = std::make_unique<BlockMaxima>();
+    if (voxels.empty())   // a filter will write the texture
+        octree = std::make_unique<VolumeOctree>();
     else if (AreVoxelsComplete(*this))
         AnalyseVoxels();
 }
@@ -547,8 +548,10 @@ bool BasicVolumeTexture::CopyGridFrom(const BasicVolumeTexture& other)
     shaderKind = int(other.shaderKind);
 
     volumeTexture = std::move(newTexture);
+    // Upload computes the rest, but returns at once if `uploaded` is set. It keeps the new texture, which already has
+    // the right size and format.
     uploaded = false;
-    return Upload();   // computes the rest. It keeps the new texture, which already has this size and format.
+    return Upload();
 }
 
 }

@@ -206,8 +206,9 @@ static uint64_t SumOverTables(const std::vector<CountTable>& tables, size_t entr
     return sum;
 }
 
-// Returns the same counts as Compute, but from voxels in memory. The graphics card only counts whole groups of voxels:
-// it leaves out what is beyond the last one, and pads a smaller volume with zeros. So this does the same.
+// Returns the same counts as Compute, but from voxels in memory: a volume's histogram may come from either. Compute
+// only counts whole groups of voxels. It leaves out the voxels beyond the last group, and fills up a volume that is
+// smaller than one group with zeros. So this does the same.
 bool Count(const float* voxels, const glm::ivec3& size, int channels, Bins& bins, int binCount, int flags)
 {
     if (!voxels || binCount < 1 || !IsChannelCountSupported(channels))

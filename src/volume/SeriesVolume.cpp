@@ -258,9 +258,9 @@ static void ReplaceBySigns(std::vector<float>& values)
 }
 
 // Takes over the first component's values, and the grid but not the position. Returns false for an image without
-// values. Unlike the other Load functions, this doesn't scale the values to 0..1. `normalise` is for masks, in which
-// any number but 0 marks a voxel: unless IsNormalised is true, positive values become 1, and negative ones -1.
-bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool normalise)
+// values. Unlike the other Load functions, this doesn't scale the values to 0..1. In a mask, any number but 0 marks a
+// voxel: so with `isMask`, positive values become 1, and negative ones -1, unless IsNormalised is true.
+bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool isMask)
 {
     vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;
     if (!scalars)
@@ -269,7 +269,7 @@ bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageD
     voxels = ReadFirstComponents(*scalars);
     const ValueRange range = FindRange(voxels.data(), voxels.size());
     SetValueRange(range.minimum, range.maximum);
-    if (normalise && !IsNormalised(range.minimum, range.maximum))
+    if (isMask && !IsNormalised(range.minimum, range.maximum))
         ReplaceBySigns(voxels);
     FinishLoading(newName, GL_RED, GL_R32F);
     return true;
@@ -278,7 +278,8 @@ bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageD
 std::shared_ptr<SeriesVolume> SeriesVolume::CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> image)
 {
     const auto volume = Create(name);
-    return volume->LoadVtkImage(name, image, true) ? volume : nullptr;
+    constexpr bool isMask = true;
+    return volume->LoadVtkImage(name, image, isMask) ? volume : nullptr;
 }
 
 }

@@ -132,14 +132,13 @@ void BasicVolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, doubl
         set->DrawSlices(camera, glm::dmat4(1), opacity, shared_from_this());
 }
 
-// Draws the plane through `point` in this volume, unless the volume is hidden. The parameters are those of DrawPlane,
-// which also draws hidden volumes.
+// Does the same as DrawPlaneEvenIfHidden, unless the volume is hidden.
 void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
                                           const glm::dvec3& normal, float leftOpacity, float rightOpacity,
                                           const glm::dvec4& midline)
 {
     if (!hidden)
-        DrawPlane(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
+        DrawPlaneEvenIfHidden(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
 // Returns the value up to which a scan with grey values is transparent in a plane. This is lower than the threshold for
@@ -163,12 +162,12 @@ static std::array<glm::dvec3, 4> MakeHugeSquare(const glm::dvec3& point, const g
     return {point + up + right, point + up - right, point - up - right, point - up + right};
 }
 
-// Draws the plane through `point` in this volume, even if the volume is hidden. `setFromPlane` maps the plane to the
-// space of the volume's set. `rightOpacity` applies on the positive side of the midline, which is in the plane's space,
-// and `leftOpacity` on the other side.
-void BasicVolumeTexture::DrawPlane(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
-                                   const glm::dvec3& normal, float leftOpacity, float rightOpacity,
-                                   const glm::dvec4& midline)
+// Draws the plane through `point` in this volume. `setFromPlane` maps the plane to the space of the volume's set.
+// `rightOpacity` applies on the positive side of the midline, which is in the plane's space, and `leftOpacity` on the
+// other side.
+void BasicVolumeTexture::DrawPlaneEvenIfHidden(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
+                                               const glm::dvec3& normal, float leftOpacity, float rightOpacity,
+                                               const glm::dvec4& midline)
 {
     if (normal == glm::dvec3(0))
         return;

@@ -100,11 +100,12 @@ void SetClipPlane(const Shader& program, const glm::dmat4& viewFromVolume, const
     const glm::vec4 noTranslation(0, 0, 0, 1);
     const int planeCount = clip.enabled ? 1 : 0;
     glUniformMatrix4fv(program.GetUniformLocation("ClipAlignment"), 1, false, glm::value_ptr(volumeFromViewRotation));
-    SetVector(program, "ClipAlignmentTranslate", noTranslation);
+    SetVector(program, "ClipAlignmentTranslate", noTranslation);   // the plane only rotates, about the volume's centre
     SetVector(program, "ClipPlaneNormal", glm::vec4(clip.normal));
     SetVector(program, "ClipPlanePosition", glm::vec4(clip.amount));
     glUniform1i(program.GetUniformLocation("ClipPlaneCount"), planeCount);
-    SetVector(program, "InvVolumes", glm::vec3(extentMm));   // for the plane's normal: the extent, and not its inverse
+    // The shader multiplies the normal by this, because it computes in coordinates from 0 to 1 along each axis.
+    SetVector(program, "InvVolumes", glm::vec3(extentMm));
 }
 
 // Sends how surfaces are lighted. The shader compares the directions to the eye and to the light with the gradients of
@@ -112,7 +113,7 @@ void SetClipPlane(const Shader& program, const glm::dmat4& viewFromVolume, const
 void SetLight(const Shader& program, const glm::dmat4& viewFromVolume, const glm::dvec4& eye)
 {
     // The light comes from the side, so that surfaces that face the viewer keep their relief.
-    constexpr double lightAngle = 30;   // radians, not degrees: about -80 degrees after five whole turns
+    constexpr double lightAngle = 30;   // in radians: the same direction as -81 degrees
     const glm::dmat4 lightFromEye = glm::rotate(glm::dmat4(1), lightAngle, glm::dvec3(0, 0, -1));
     const glm::dmat3 volumeFromView(glm::inverse(viewFromVolume));
     const glm::dvec3 eyeDirection = volumeFromView * glm::dvec3(eye);
@@ -143,9 +144,9 @@ void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
                 distanceToCentre + halfDiagonal);
 }
 
-// Sends how deep in the volume a ray begins to take samples: the volume's `band`. This is a distance from the surface
-// of the body; but with UseObliqueFlag, a fraction of the way through the DepthRange. `eyeInVolume` is in texture
-// coordinates.
+// Sends from which depth on rays take samples: the volume's `band`, which the shader calls SBand. It is measured from
+// the surface of the body. With UseObliqueFlag, it is measured from the eye instead, as a fraction of the DepthRange.
+// `eyeInVolume` is in texture coordinates.
 void SetRayStart(const Shader& program, const BasicVolumeTexture& volume, const glm::dvec3& eyeInVolume)
 {
     glUniform1f(program.GetUniformLocation("SBand"), volume.band);

@@ -30,7 +30,7 @@ void VolumeTexture::DrawPlane(const glm::dmat4& sceneFromPlane, double opacity, 
 {
     const glm::dmat4 setFromPlane = GetModelMatrix() * sceneFromPlane;
     if (volume) {
-        volume->DrawPlane(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
+        volume->DrawPlaneEvenIfHidden(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
         return;
     }
     for (const auto& child : SortDosesLast(GetTextures()))
@@ -107,10 +107,11 @@ void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm:
     const Volumes volumes = SortDosesLast(GetTextures());
     if (!camera || volumes.empty())
         return;
-    // The volume that is drawn alone, with the whole opacity. Null if several volumes share the slices.
+    // `volume`, or the set's only volume, is drawn alone, with the whole opacity. If this is null, all visible volumes
+    // share the slices.
     const auto singleVolume = volumes.size() == 1 ? volumes[0] : volume;
-    const bool wasVolumeChosen = volume != nullptr;
-    if (singleVolume && singleVolume->hidden && !wasVolumeChosen)
+    const bool drawHidden = volume != nullptr;
+    if (singleVolume && singleVolume->hidden && !drawHidden)
         return;
     const glm::dmat4 viewFromSet = glm::inverse(GetModelMatrix() * sceneFromView);
     const ViewSlices& slices = GetViewSlices(*camera, viewFromSet);

@@ -71,7 +71,7 @@ void VolumeTexture::RestoreState(const VolumeSetState& state)
 {
     VolumeSetState target = state;
     std::erase_if(target.entries, [this](const auto& entry) { return IndexOf(entry.texture) < 0; });   // was removed
-    if (!DoesStateFit(state, target.entries))
+    if (!DoesStateFit(state, target.entries))   // it may be of another patient
         return;
 
     HideTexturesFrom(0);   // also those that the state doesn't contain

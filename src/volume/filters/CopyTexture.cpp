@@ -49,9 +49,9 @@ CopyPrograms CreateCopyPrograms()
     return programs;
 }
 
-// Gives the destination the voxel grid of the source, unless it has that already. It is then renamed "Copy Grid".
+// If the destination has another voxel grid than the source, gives it the source's grid and the name "Copy Grid".
 // Returns false if the graphics card has no room for it.
-static bool AdaptGrid(const BasicVolumeTexture& source, BasicVolumeTexture& destination)
+static bool AdaptGridAndName(const BasicVolumeTexture& source, BasicVolumeTexture& destination)
 {
     const bool haveSameGrid =
         source.dimensions == destination.dimensions && source.GetExtentMm() == destination.GetExtentMm();
@@ -70,7 +70,7 @@ bool CopyTexture(const CopyPrograms& programs, const FilterVolume& source, const
     if (!source || !destination)
         return false;
     const std::optional<size_t> index = FindFormat(source);
-    if (!index || !AdaptGrid(*source, *destination))
+    if (!index || !AdaptGridAndName(*source, *destination))
         return false;
     const unsigned format = SupportedFormats[*index].format;
     return RunFilterPass(programs[*index], {{source, format}, {destination, format}});

@@ -17,10 +17,10 @@ static float FindCameraDistance(const glm::ivec3& dimensions, const glm::vec3& s
     return static_cast<float>(atLeastDiagonal / 1.5);
 }
 
-// Draws a picture of the volume from one direction: each pixel describes how the tissue is distributed along its ray
-// (see the header). The form "Symmetry Finder" compares such pictures. `volume` and `image` are OpenGL textures.
-// `angles` are spherical angles in radians: around the z-axis, and away from it. `spacing` points to the voxels' three
-// sizes in millimetres.
+// Draws a picture of the volume from one direction, in which each pixel describes the tissue along its ray: how
+// unevenly it is distributed (red), how deep it is (green) and how bright (blue). The form "Symmetry Finder" compares
+// such pictures. `volume` and `image` are OpenGL textures. `angles` are spherical angles in radians: around the z-axis,
+// and away from it. `spacing` points to the voxels' three sizes in millimetres.
 bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 angles, const float* spacing) const
 {
     const FilterImages images{{volume, GL_R32F}, {image, GL_RGBA32F}};
