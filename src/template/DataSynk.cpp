@@ -186,9 +186,9 @@ std::shared_ptr<const ScanIdentity> DataSynk::FindNextPatient(const VolumeTextur
     return (remaining != scans.end() ? *remaining : scans.front())->scanIdentity;
 }
 
-// Main thread, after each change of the list of volumes. Closes the current patient when the last of this patient's
-// scans was removed. The scene may also contain scans of another patient, perhaps by mistake. Removing these must not
-// delete any drawings.
+// Main thread, after each change of the list of volumes. When the last scan of the current patient was removed, clears
+// what the user did for this patient, such as drawings. The scene may also contain scans of another patient, perhaps by
+// mistake: when these are removed, the current patient's drawings must stay.
 void DataSynk::UpdateCurrentPatient()
 {
     if (const auto area = GetBodyArea())
@@ -200,14 +200,14 @@ void DataSynk::UpdateCurrentPatient()
 
     // Compare with the current patient before StoreCurrentPatient replaces it.
     const bool wasPatientRemoved = !currentPatientScans.empty() && !ContainsCurrentPatient(allVolumes);
-    const bool isOtherPatient = !scans.empty() && !ContainsCurrentPatient(scans);
+    const bool hasPatientChanged = !scans.empty() && !ContainsCurrentPatient(scans);
     const auto patient = FindNextPatient(scans);
 
     // Without scans, the template's image takes their place: what was drawn on it is then cleared when it is removed.
     StoreCurrentPatient(patient, patient ? scans : allVolumes);
     if (wasPatientRemoved)
         ClearPatientState();
-    if (isOtherPatient)
+    if (hasPatientChanged)
         NotifyOfPatient(patient);
 }
 
@@ -275,9 +275,9 @@ void DataSynk::ChangeBodyArea(int number)
     if (number == GetBodyAreaNumber())
         return;
     alignment->RequireFullUpdate();
-    WriteAlignmentsNow();
+    WriteAlignmentsNow();   // the user's last changes may only be buffered
     if (const auto area = GetBodyArea())
-        area->ResetView();
+        area->ResetView();   // also resets the draw settings and the camera, which the next body area uses, too
     bodyArea.Set(nullptr);
     sceneVolume.Set(nullptr);
     ClearAreaState();
@@ -363,8 +363,8 @@ void DataSynk::ReplaceArea(int number)
     const auto area = GetBodyArea();
     PassVolumesTo(*area);
     area->SetBodyArea(number);
-    alignment->RequireFullUpdate();
-    MakeElementShaders();
+    alignment->RequireFullUpdate();   // because SetBodyArea resets the placement of the template
+    MakeElementShaders();             // does nothing if they exist already
     ClearAreaState();
 }
 
@@ -409,8 +409,9 @@ static tinyxml2::XMLElement* GetSceneElement(bool write, tinyxml2::XMLNode& node
     return added;
 }
 
-// Writes or reads which structures are visible. Returns false only without a node: when reading, a node without this
-// information changes nothing. The unnamed options have no meaning here.
+// Writes or reads which structures are visible. When reading, `missing` gets the names of structures that don't exist
+// any more. Returns false only without a node: a node without this information changes nothing. The unnamed options
+// have no effect.
 bool DataSynk::Serialize(bool write, unsigned, tinyxml2::XMLNode* node, std::set<String>* missing)
 {
     if (!node)
@@ -477,11 +478,12 @@ static void OpenChosenBodyArea(int number)
     const auto document = Document.Get();
     if (!scene || !document)
         return;
-    const int tumourKey = document->GlobalRiskUID, side = document->TumorModeDataOrientation;
-    scene->OpenBodyArea(number, tumourKey, side);
-    const bool isUnknown = scene->GetBodyAreaNumber() != number;
-    if (isUnknown)
-        scene->ChangeBodyArea(number);   // closes the former body area, and opens none
+    // These two fields describe the tumour that the user has chosen.
+    const int tumourKey = document->GlobalRiskUID, tumourSide = document->TumorModeDataOrientation;
+    scene->OpenBodyArea(number, tumourKey, tumourSide);
+    const bool doesNotExist = scene->GetBodyAreaNumber() != number;   // OpenBodyArea has told the user
+    if (doesNotExist)
+        scene->ChangeBodyArea(number);   // only closes the former body area
     Log("BodyAreaNumber=" + String(scene->GetBodyAreaNumber()));
 }
 
@@ -491,7 +493,7 @@ static void ShowMiddleSlice()
     if (!area)
         return;
     area->ResetClickPosition();
-    // One slice down and up again ends on a slice that has a template image.
+    // The middle may be between two template images. One slice down and up again ends on an image.
     area->SliceDown();
     area->SliceUp();
 }

@@ -31,7 +31,8 @@ DrawMode& DrawMode::operator=(const DrawMode& other)
 }
 
 // If the point is far from the end of the stroke, fills the gap with points that are about 3 mm apart. The last of them
-// is the point itself, which ExtendLastStroke then stores again: GetLastStrokePoints omits one of the two.
+// is the point itself, although ExtendLastStroke appends it, too. This isn't visible in the drawn line, and
+// GetLastStrokePoints leaves out repeated points.
 static void FillGap(Stroke& stroke, const DrawPoint& point)
 {
     const glm::vec3 previous = stroke.back().location, gap = point.location - previous;

@@ -156,14 +156,15 @@ private:
             strokes.emplace_back();
     }
 
-    // Adds a point to the last stroke, unless its size is invalid.
+    // Adds a point to the last stroke. A point with an invalid size is left out; in the older format, all points after
+    // it are, too.
     void AddPoint(const Attributes& attributes)
     {
         const String size = attributes.getValue("PointSize");
         if (size.IsDouble())
             AppendIfValid(strokes.back(), ParsePoint(attributes, size.ToFloat()));
         else if (isOldFormat)
-            readsPieces = readsPoints = false;   // ends the drawing: all further points are skipped
+            readsPieces = readsPoints = false;
     }
     DrawPoint ParsePoint(const Attributes& attributes, float size) const
     {

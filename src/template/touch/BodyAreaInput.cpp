@@ -244,7 +244,7 @@ bool BodyArea::EndReleasedStroke(DrawingLock::Device device, const MouseEventArg
     if (hasOutline)
         FinalizeDrawnElement();
     else
-        roiStrokes.EndStroke();   // after a mere click: the next outline must not begin here
+        roiStrokes.EndStroke();   // forgets where the button was pressed, or the next outline would begin there
     return hasOutline;
 }
 
@@ -292,8 +292,9 @@ void BodyArea::MoveSlicesToClick2D(const MouseEventArgs& event)
         transitionActive = false;   // otherwise the animation to a preset would move the views on
 }
 
-// Passes a click to the structure under the pointer, and then to the tools. Returns whether a tool has used it. While
-// the user outlines a region, clicks are not for the structures, unless a modifier key is held.
+// Passes a click to the structure under the pointer, and then to the tools, which see in `handled` whether the
+// structure has used it. Returns whether a tool has. While the user outlines a region, clicks are not for the
+// structures, unless a modifier key is held.
 bool BodyArea::NotifyLeftClicked2D(const SliceView& view, MouseEventArgs& event)
 {
     const glm::dvec4 positionInView = PositionOf(event);
@@ -304,7 +305,7 @@ bool BodyArea::NotifyLeftClicked2D(const SliceView& view, MouseEventArgs& event)
         eventInTemplate.handled = true;
     else
         SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyLeftClicked);
-    ClearSelectionAndCursor();   // when the pointer moves again, the structure is selected again
+    ClearSelectionAndCursor();   // the structure is selected again as soon as the pointer moves
     ClickCaption.Set({});        // before the tools are notified, which may set a new one
     const bool wasUsedByTool = NotifyTools(view.device, eventInTemplate, positionInView);
     event.handled = eventInTemplate.handled;
@@ -469,7 +470,8 @@ void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
         event.handled = true;
         return;
     }
-    SelectionChanged();   // selects nothing, but clears the lists of what the last slice has cut
+    // The selection stays the same, but this signal makes ElementGroup forget which structures the last slice has cut.
+    SelectionChanged();
 
     const bool isUp = event.wheel > 0;
     const glm::dvec3 step = isUp ? view.step : -view.step;

@@ -50,7 +50,7 @@ static void RemoveStructuresOfUnregisteredScans(std::multimap<double, int>& idsB
 {
     const UnregisteredScans unregisteredScans = DataSynk::FindUnregisteredScans();
     std::erase_if(idsByDistance, [&](const auto& distanceAndId) {
-        constexpr bool createIfMissing = true;   // never null, even if it was just removed
+        constexpr bool createIfMissing = true;   // an empty element, if the structure was just removed
         const auto structure = ElementManager::GetElement(distanceAndId.second, createIfMissing);
         return unregisteredScans.Contains(structure->scanIdentity);
     });

@@ -14,11 +14,11 @@ namespace osmara {
 // Returns the first visible structure on the line from start to end. The point where the line hits it is in view space.
 BodyArea::Picked BodyArea::PickPoint(const glm::dvec3& startInTemplate, const glm::dvec3& endInTemplate) const
 {
-    constexpr bool visibleOnly = true;
+    constexpr bool ignoreHiddenOutline = true;
     const glm::dvec4 midline = FindMidline(glm::dmat4(1), GetExtentMm());
     glm::dvec3 hitInTemplate;
     const auto element =
-        anatomicalStructures->Pick(startInTemplate, endInTemplate, hitInTemplate, visibleOnly, midline);
+        anatomicalStructures->Pick(startInTemplate, endInTemplate, hitInTemplate, ignoreHiddenOutline, midline);
     if (!element)
         return {};
     return {.element = element, .point = {TransformPoint(hitInTemplate), 1}};

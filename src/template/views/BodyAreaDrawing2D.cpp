@@ -188,8 +188,8 @@ ElementShaderState BodyArea::MakeShaderState(const glm::dmat4& viewFromTemplate,
 // Draws where the state's cut plane cuts the members of the group.
 static void DrawSections(ElementGroup& group, const ElementShaderState& state, const BodyArea::View& view)
 {
-    // With a headset, the group remembers which members were visible in this plane, and draws only these until
-    // something changes.
+    // With a headset, this saves time: the group remembers which members were visible in this plane, and draws only
+    // these until something changes.
     const bool drawAllMembers = Settings::StereoMode != Settings::HeadsetStereo;
     SetElementShaderState(state);
     group.Draw(view, drawAllMembers);
@@ -207,6 +207,8 @@ void BodyArea::DrawCrossSections(const View& view, const glm::dvec4& position, c
     glLineWidth(settings.LineWidth);
     SetPlainLight();
 
+    // Tools, such as the crosshairs, are opaque. The user's opacity applies to everything else. The grid deforms only
+    // the template's structures.
     ElementShaderState opaque = MakeShaderState(matrices.ViewFromTemplate(), unregistered);
     opaque.cutPlane = {position, normal};
     ElementShaderState translucent = opaque;
@@ -221,7 +223,7 @@ void BodyArea::DrawCrossSections(const View& view, const glm::dvec4& position, c
     constexpr bool withQuery = false;   // the number of drawn pixels isn't needed
     DrawCustomObjects(translucent, matrices.viewMatrix, [&](Element& element) { element.Draw(view, withQuery); });
     if (const auto volumes = sceneVolume.Get())
-        volumes->DrawTools(view, matrices.viewMatrix);   // also translucent
+        volumes->DrawTools(view, matrices.viewMatrix);   // keeps the translucent state that was set last
     DrawStrokesOverSlice(view, translucent);
 }
 

@@ -132,10 +132,11 @@ void BodyArea::Draw3DView(const View& view, const std::shared_ptr<Camera>& camer
     const auto volumes = sceneVolume.Get();
     const bool castsRays = VolumeRenderFlag && useRayCasting && HasVolumeToCast(volumes, singleVolume);
 
-    // HaveStructuresChanged does not compare `singleVolume` and `modelMatrix`, so with these, draw everything again.
+    // The ray caster blends the structures in from a layer of their own, which is kept until they change. But
+    // HaveStructuresChanged doesn't compare `singleVolume` and `modelMatrix`, so with these, draw everything again.
     const bool canKeepStructures = castsRays && drawStructures && !singleVolume && modelMatrix == glm::dmat4(1);
     if (!canKeepStructures)
-        drawCache->lastStructureStates.erase(view->name);
+        drawCache->lastStructureStates.erase(view->name);   // so that the next call doesn't keep them, either
     const bool keepsStructures = canKeepStructures && !HaveStructuresChanged(*view, *camera);
 
     const PushedMatrix savedMatrix;
@@ -201,6 +202,8 @@ void BodyArea::DrawPeelScene(const glm::dmat4& sceneMatrix, const std::vector<st
     const PushedMatrix savedMatrix;
     const PushedAttributes savedAttributes(GL_ALL_ATTRIB_BITS);
 
+    // Tools, drawn regions and the drill's path are opaque. The user's opacity applies to everything else. The grid
+    // deforms only the template's structures.
     ElementShaderState opaque = MakeShaderState(sceneMatrix * GetDrawnMatrices().placementMatrix, unregistered);
     opaque.cutPlane = {glm::dvec4(0), glm::dvec4(0)};   // the meshes are drawn whole
     ElementShaderState translucent = opaque;

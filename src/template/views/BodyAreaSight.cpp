@@ -191,9 +191,10 @@ bool BodyArea::IsSliceEmpty() const
            std::ranges::none_of(anatomicalStructures->GetElements(), cutsStructure);
 }
 
-// Adds the click position, which is in the space of the volume set, to the front of formerClicks, and returns the list.
-// While the views are moving to the clicked point of a preset, that point counts as the latest click.
-std::vector<glm::dvec3> BodyArea::StoreFormerClick(const glm::dvec3& clickInSet, const glm::dmat4& setFromTemplate)
+// Call this before the click position is replaced: adds it to the front of formerClicks, and returns that list. All its
+// points are in the space of the volume set. While the views are moving to the clicked point of a preset, that point is
+// added as the latest click.
+std::vector<glm::dvec3> BodyArea::AddToFormerClicks(const glm::dvec3& clickInSet, const glm::dmat4& setFromTemplate)
 {
     std::vector<glm::dvec3> clicks = formerClicks.Get();
     clicks.insert(clicks.begin(), clickInSet);
@@ -223,12 +224,13 @@ void BodyArea::KeepClickPositionInside(const std::vector<std::shared_ptr<BasicVo
     if (volumesInView.empty() || std::ranges::any_of(volumesInView, containsClick))
         return;
 
-    const std::vector<glm::dvec3> clicksInSet = StoreFormerClick(clickInSet, setFromView * matrices.ViewFromTemplate());
+    const std::vector<glm::dvec3> clicksInSet =
+        AddToFormerClicks(clickInSet, setFromView * matrices.ViewFromTemplate());
     std::vector<glm::dvec4> clicksInView;   // the latest first
     for (const glm::dvec3& click : clicksInSet)
         clicksInView.push_back(toView(click));
     const glm::dvec4 newPosition = ChoosePointInside(volumesInView, clicksInView);
-    // A running animation to a preset must end there, too.
+    // If the views are moving to a preset, this must end at the new position, too.
     transition.Change([&](Transition& target) { target.clickInTemplate = matrices.ToTemplate(newPosition); });
     MoveClickPositionTo(*this, newPosition);
 }

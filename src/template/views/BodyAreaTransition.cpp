@@ -80,8 +80,9 @@ CurrentDrawSettings AdaptStoredSettings(const CurrentDrawSettings& stored, const
 
 }
 
-// Starts the animation, which StepViewTransition continues in every frame. The settings that can't be animated change
-// at once. `transitionActive` is set last: from then on, the main thread reads `transition`.
+// Shows a stored view that the user has chosen. Some settings, such as which views are shown, change at once. The
+// others are animated: StepViewTransition moves them in every frame. `transitionActive` is set last, because from then
+// on the main thread reads `transition`.
 void BodyArea::ApplyPresentationSetting(const CurrentDrawSettings& settings, const Camera& camera,
                                         const glm::dvec3& clickInTemplate)
 {
@@ -120,7 +121,7 @@ void BodyArea::StepViewTransition()
         return;
     const Transition stored = transition.Get();   // read again in each frame, because it may change on the way
     const CurrentDrawSettings target = AdaptStoredSettings(stored.settings, *current, GetExtentMm());
-    current->TransitionCleared = false;
+    current->TransitionCleared = false;   // this setting has no effect
     RequestFrame();
 
     constexpr double changePerSecond = 25;   // in millimetres, degrees, pixels or the unit of the setting

@@ -425,8 +425,8 @@ struct TemplateInPicture {
           offset(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY)
     {
         const glm::dvec2 halfExtentMm = glm::dvec2(extentMm) / 2.0;
-        // At any zoom, TemplateMatrices draws the middle of the views at this pixel. Its coordinates are half the
-        // extent, although that is in millimetres.
+        // TemplateMatrices scales the 2D view about this pixel, which therefore shows the middle of the views at any
+        // zoom. Its coordinates are half the extent, used as pixels although it is in millimetres.
         const glm::dvec2 pixelOfMiddle = halfExtentMm;
         middle = offset + pixelOfMiddle;
         topLeft = middle - pixelsPerMm * (halfExtentMm + LabelDistanceMm);

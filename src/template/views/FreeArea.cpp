@@ -47,7 +47,7 @@ glm::dmat4 FreeAreaTransform()
     // The middle of the free area in half tiles, y downwards: (1, 1) is the middle of the tile.
     const glm::dvec2 middle = (area.from + area.to) / TileSize();
     const glm::dvec3 moveInClipSpace(middle.x - 1, 1 - middle.y, 0);
-    const double scale = middle.y;
+    const double scale = middle.y;   // so the upper edge, at y = 1, stays there: scale * 1 + (1 - middle.y) = 1
     return glm::scale(glm::translate(glm::dmat4(1), moveInClipSpace), {scale, scale, 1});
 }
 
