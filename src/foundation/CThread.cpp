@@ -35,7 +35,7 @@ CThread::~CThread()
 uint32_t CThread::Start(int64_t parameter)
 {
     const auto state = std::make_shared<ThreadState>();
-    thread = nullptr;
+    thread = nullptr;   // stays null if no thread can be created
     try {
         state->end = StartThread([this, state, parameter] {
             stopRequestForThisThread = &state->stopRequested;

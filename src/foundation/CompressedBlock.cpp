@@ -288,7 +288,8 @@ bool InflateBuffer(const char* input, int inputLength, char* output, int& output
     return true;
 }
 
-// Most of these texts are those of zlib's example program zpipe, which reads from stdin.
+// The texts only go to the log. Most of them are those of zlib's example program zpipe, which reads from stdin, unlike
+// this program.
 static const char* ZlibErrorText(int status)
 {
     switch (status) {

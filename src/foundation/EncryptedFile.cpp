@@ -108,7 +108,8 @@ void ReadString(Poco::BinaryReader& reader, String& text)
     ReadStdString(reader, text);
 }
 
-// Reads a length in 4 bytes and the text, and adds a NUL. At the end of the content, the text has only this NUL.
+// Reads a length in 4 bytes and the text, and adds a NUL that isn't in the file: WithoutTrailingNul removes it again,
+// and WriteString leaves it out. At the end of the content, the text has only this NUL.
 void ReadStdString(Poco::BinaryReader& reader, std::string& text)
 {
     uint32_t remaining = 0;

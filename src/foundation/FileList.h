@@ -20,8 +20,9 @@ public:
     virtual ~FileList() = default;
 
     // Adds the contents of a folder, whose name must end with a backslash, to the lists. Only adds files with the
-    // extension, or all files if it is empty. With `descend`, also adds everything that is directly in the sub-folders.
-    void Scan(const String& folder, bool descend, const String& extension);
+    // extension, or all files if it is empty. With `withSubfolders`, also adds everything that is directly in the
+    // sub-folders.
+    void Scan(const String& folder, bool withSubfolders, const String& extension);
     bool Accept(const String& name) const;
     void SortFiles();   // by the time in the names of logs, such as "View 20250131 235959.log"
 

@@ -30,11 +30,11 @@ FileReplacement::~FileReplacement()
 // Replaces the old file by the new one, which must be closed. Returns false, with the reason in errno, if that fails.
 bool FileReplacement::Commit()
 {
-    if (IsWrittenDirectly()) {
+    if (IsWrittenDirectly()) {   // a device or a pipe has received everything already
         committed = true;
         return true;
     }
-    errno = EACCES;   // for IsWriteProtected, which doesn't always set it; the other two steps do if they fail
+    errno = EACCES;   // the reason if the old file is write-protected; the other two steps set their own reasons
     committed = !IsWriteProtected(target) && FlushToDisk(temporary) && RenameFile(temporary, target);
     return committed;
 }

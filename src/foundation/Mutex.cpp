@@ -21,8 +21,9 @@ void Mutex::Unlock(const char* nameToLog)
     section.unlock();
 }
 
-// Raises the count and wakes one waiting thread. Returns false if the count can't become any higher. To trace a queue,
-// pass a name: it is logged, and the log is then indented until Wait is called with a name.
+// Raises the count and wakes one waiting thread. Returns false if the count can't become any higher. A name is only
+// needed to trace a queue: it is logged, and the calling thread's log is indented until this thread calls Wait with a
+// name.
 bool Semaphore::Release(const char* nameToLog)
 {
     if (nameToLog)
@@ -36,8 +37,9 @@ bool Semaphore::Release(const char* nameToLog)
     return true;
 }
 
-// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit.
-// To trace a queue, pass a name: it is logged at once, and ends the indentation that Release with a name has begun.
+// Waits until the count is above 0, and lowers it. Returns false after the given time; a negative one means no limit. A
+// name is only needed to trace a queue: it is logged before the thread waits, and ends the indentation that Release
+// with a name has begun in this thread's log.
 bool Semaphore::Wait(int milliseconds, const char* nameToLog)
 {
     if (nameToLog)

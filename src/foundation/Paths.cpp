@@ -9,7 +9,7 @@
 
 namespace osmara {
 
-// Returns the process's current folder, in which the program keeps its data, and stores it in BaseDirectory.
+// Returns the process's current folder, in which the program keeps its data. Also stores it in BaseDirectory.
 String GetBaseDirectory()
 {
     String current = FromNativePath(CurrentDirectory());
@@ -113,7 +113,8 @@ void MakeDirectories(const String& path)
         MakeFolders(NativePath(path.substr(0, end)));
 }
 
-// Returns 0 if the folder has been deleted or never existed, and 1 if not. Refuses an empty path and a very long one.
+// Returns 0 if the folder has been deleted or never existed, and 1 if not. Refuses an empty path, a very long one, and
+// the folders that DeleteTree protects.
 int DeleteDirectoryTree(const char* folder)
 {
     constexpr int success = 0, failure = 1;

@@ -76,9 +76,9 @@ String String::Format(const char* format, ...)
     return text;
 }
 
-// Returns the next `count` characters, or the rest of the text if there are fewer. A negative count gives an empty
-// text, with one exception: if `position + count` is negative, too, the result is the rest of the text. So
-// Substring(0, npos) returns the whole text, because npos counts as -1.
+// Returns the next `count` characters, or the rest of the text if there are fewer. Normally, a negative count gives an
+// empty text. But npos counts as -1, and Substring(0, npos) returns the whole text: so whenever `position + count` is
+// negative, the result is the rest of the text.
 String String::Substring(size_t position, long long count) const
 {
     if (position > size())
@@ -338,8 +338,8 @@ String BytesToString(const std::vector<uint8_t>& bytes)
     return std::string(bytes.begin(), bytes.end());
 }
 
-// The text is a file in resources/text whose name begins with this number. The result ends with a NUL, which c_str()
-// drops. It is empty if there is no such file.
+// The text is a file in resources/text whose name begins with this number. The result is only empty if there is no such
+// file: otherwise it ends with an additional NUL, which c_str() drops.
 String LoadTextResource(uint16_t id)
 {
     const std::string_view resource = FindResource("TEXT", id);
