@@ -107,8 +107,8 @@ std::shared_ptr<ComplexObject> ComplexObject::Transformed(const glm::dmat4& matr
     return std::make_shared<ComplexObject>(transformed->GetOutput(), IsClosed());
 }
 
-// Empties the mesh for good, except for its edges. So if these were built before, HasEdges and HasGeometry still return
-// true.
+// Deletes the surface for good, also on the graphics card, and the outlines in which planes have cut it. The edges
+// stay: if they were built before, HasEdges and HasGeometry still return true.
 void ComplexObject::Clear()
 {
     MutexLock guard(lock);

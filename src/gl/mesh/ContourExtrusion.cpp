@@ -163,8 +163,8 @@ bool IsAlmostStraight(const Prism::Outline& outline, size_t from, size_t to, dou
 }
 
 // Returns the longest line from the point `from` that can replace a part of the outline. If no point can be skipped, it
-// ends at the next one. All lines together must keep the outline's area, so `removedBeforeMm2` is the area that the
-// lines before this one have cut off.
+// ends at the next one. The tolerance for the area applies to the whole outline, so `removedBeforeMm2` is the area that
+// the lines before this one have cut off.
 StraightPart FindStraightPart(const Prism::Outline& outline, size_t from, double removedBeforeMm2,
                               const OutlineTolerance& tolerance, const PointTest& mustStay)
 {
@@ -175,10 +175,10 @@ StraightPart FindStraightPart(const Prism::Outline& outline, size_t from, double
         const glm::dvec2& lastSkipped = outline[to - 1];
         if (mustStay(lastSkipped) || !IsAlmostStraight(outline, from, to, tolerance.distanceMm))
             break;
-        // Each further point cuts off one more triangle.
+        // Skipping this point, too, cuts off one more triangle. Its area is negative on one side of the line.
         removedMm2 += Cross(lastSkipped - outline[from], outline[to] - outline[from]) / 2;
         const bool keepsArea = std::abs(removedMm2) < tolerance.areaMm2;
-        if (keepsArea)   // otherwise, a longer line may still do so: the next triangle can be on its other side
+        if (keepsArea)   // otherwise go on: triangles on the other side of the line may make up for this
             longest = {to, removedMm2};
     }
     return longest;
@@ -290,10 +290,10 @@ bool TouchesSlabAbove(const std::vector<Plane>& planes, size_t i)
     return i + 1 < planes.size() && planes[i].slab.top == planes[i + 1].slab.bottom;
 }
 
-// Returns the outlines of all that is visible of lids at the height of slab i's top. If the next slab touches this one,
-// that is the area of only one of the two: a part of this slab's upper lid, or of the next slab's lower lid. Empty if
-// nothing is visible.
-Outlines OutlineLidsAtTopOf(const std::vector<Plane>& planes, size_t i)
+// Returns the outlines of the horizontal areas that are visible at the top of slab i. If the next slab stands directly
+// on this one, the area that both cover is hidden between them, so only areas that one of them covers alone are
+// visible. Empty if there are none.
+Outlines OutlineVisibleLidsAtTop(const std::vector<Plane>& planes, size_t i)
 {
     const Outlines& outlines = planes[i].outlines;
     if (!TouchesSlabAbove(planes, i))
@@ -302,8 +302,8 @@ Outlines OutlineLidsAtTopOf(const std::vector<Plane>& planes, size_t i)
     if (outlines == outlinesAbove)
         return {};
 
-    // MakeSheet fills what an odd number of outlines surround. With the outlines of both slabs, it so leaves out the
-    // area in which the slabs touch.
+    // MakeSheet fills what an odd number of outlines surround. So with the outlines of both slabs, it leaves out the
+    // area that both cover.
     Outlines outlinesOfBoth = outlines;
     outlinesOfBoth.insert(outlinesOfBoth.end(), outlinesAbove.begin(), outlinesAbove.end());
     return outlinesOfBoth;
@@ -318,7 +318,7 @@ std::vector<Faces> MakeVisibleLids(const std::vector<Plane>& planes)
         if (!touchesSlabBelow)   // otherwise, the lids at the top of the slab below include this lower lid
             lids.push_back(MakeSheet(planes[i].outlines, planes[i].slab.bottom));
 
-        const Outlines lidsAtTop = OutlineLidsAtTopOf(planes, i);
+        const Outlines lidsAtTop = OutlineVisibleLidsAtTop(planes, i);
         if (!lidsAtTop.empty() && !IsTangled(lidsAtTop))
             lids.push_back(MakeSheet(lidsAtTop, planes[i].slab.top));
     }
@@ -363,8 +363,9 @@ ContourPlanes FindPlanes(const std::vector<Contour>& contours)
     return found;
 }
 
-// Extrudes the contours of each plane to the slab with the same index. FindPlanes returns these planes. Empties
-// `contours`. `skin` may be null; otherwise it receives only the visible surface, for drawing.
+// Extrudes the contours of each plane to a slab. `slabs` has one entry for each plane that FindPlanes returns for the
+// same contours, in the same order. Empties `contours`. `skin` may be null; otherwise it receives only the visible
+// surface, for drawing.
 std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, const std::vector<Slab>& slabs,
                                                const glm::dmat4& matrix, std::shared_ptr<ComplexObject>* skin)
 {
@@ -377,7 +378,7 @@ std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, c
         planes[i].slab = slabs.at(i);
         RemoveCollinearPoints(planes[i].outlines);
     }
-    RemoveTangledPlanes(planes);   // only now, because it changes the planes' indices
+    RemoveTangledPlanes(planes);   // only now: before, each plane's index had to be that of its slab
 
     std::vector<Prism> prisms;
     for (const Plane& plane : planes)

@@ -154,8 +154,8 @@ void ConvertPointsToFloats(vtkPolyData* polyData)
 }
 
 // Makes what a MeshGeometry needs: polygons with 32-bit ids, and points and normals as floats. Returns null if there
-// are no polygons, or if their ids are too large. Changes the input, and returns it unless it consists of strips. All
-// its cells must be valid.
+// are no polygons, or if their ids are too large. Changes the input itself, and returns it; only strips are converted
+// to a new object. Call HasOnlyValidCells first.
 vtkSmartPointer<vtkPolyData> ConvertToPolygons(const vtkSmartPointer<vtkPolyData>& input)
 {
     KeepOnlySurface(input);

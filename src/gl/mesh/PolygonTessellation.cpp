@@ -41,7 +41,8 @@ void OnBegin(GLenum type)
 }
 
 // Adds a corner to the primitive that OnBegin has begun. `data` is the pointer that was passed to gluTessVertex, or
-// that OnCombine has returned, so it should never be null. RunTessellator holds the lock.
+// that OnCombine has returned, so it should never be null; if it is, the corner is left out. RunTessellator holds the
+// lock.
 void OnVertex(void* data)
 {
     const auto* point = static_cast<const glm::dvec3*>(data);
@@ -101,13 +102,13 @@ GLUtesselator* MakeTessellator()
     return tessellator;
 }
 
-// Fills a flat outline with triangles. `immediate` also draws them at once. The callbacks have no other place for the
+// Fills a flat outline with triangles. With `drawAtOnce`, also draws them. The callbacks have no other place for the
 // triangles than the global `tessellation`, so only one thread at a time can do this.
-std::vector<TessPrimitive> RunTessellator(std::vector<glm::dvec3>& outline, const glm::dvec3& normal, bool immediate)
+std::vector<TessPrimitive> RunTessellator(std::vector<glm::dvec3>& outline, const glm::dvec3& normal, bool drawAtOnce)
 {
     MutexLock guard(tessellationLock);
     tessellation = {};
-    tessellation.drawsAtOnce = immediate;
+    tessellation.drawsAtOnce = drawAtOnce;
 
     GLUtesselator* const tessellator = MakeTessellator();
     void* const noCallbackData = nullptr;
@@ -144,9 +145,9 @@ glm::dvec3 NormalOfTriangles(const std::vector<glm::dvec3>& vertices)
     return {0, 0, 1};
 }
 
-// Returns a normal of the plane in which all triangles are. It is computed from vertex i and the two beside it in the
-// list, which may belong to other triangles: so it may point to either side of the plane. If the three vertices are on
-// a line, returns `commonNormal`.
+// Returns a normal of the plane in which all triangles are. It may point to either side of the plane: it is computed
+// from vertex i and the two beside it in the list, which may belong to other triangles. If the three vertices are on a
+// line, returns `commonNormal`.
 glm::dvec3 NormalAtVertex(const std::vector<glm::dvec3>& vertices, size_t i, const glm::dvec3& commonNormal)
 {
     const size_t count = vertices.size();
@@ -182,10 +183,10 @@ vtkSmartPointer<vtkPolyData> PolygonToMesh(const TessPrimitive& primitive)
 
 }
 
-// Fills a flat, implicitly closed outline with triangles. `immediate` also draws them at once. Returns nothing if the
+// Fills a flat, implicitly closed outline with triangles. With `drawAtOnce`, also draws them. Returns nothing if the
 // outline has a point that isn't finite, or fewer than four distinct points: so a single triangle isn't filled.
 std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outline, const glm::dvec3& normal,
-                                             bool immediate)
+                                             bool drawAtOnce)
 {
     const auto isFinite = [](const glm::dvec3& point) { return std::isfinite(glm::length(point)); };
     if (!std::ranges::all_of(outline, isFinite))
@@ -202,7 +203,7 @@ std::vector<TessPrimitive> TessellatePolygon(const std::vector<glm::dvec3>& outl
     constexpr size_t minPoints = 4;
     if (distinctPoints.size() < minPoints)
         return {};
-    return RunTessellator(distinctPoints, normal, immediate);
+    return RunTessellator(distinctPoints, normal, drawAtOnce);
 }
 
 // Makes one mesh of all triangles, and adds normals. Returns null if there are no primitives.

@@ -25,8 +25,8 @@ static bool HasShaderExtensions()
            GLEW_ARB_shader_objects;
 }
 
-// Switches shaders on or off for all programs. Without them, the fixed pipeline draws everything. Returns whether they
-// are on.
+// Sets and returns ShadersEnabled, which is false until the first program is built. If the driver has no shaders, it
+// stays false, and the fixed pipeline draws everything.
 static bool EnableShadersIfSupported()
 {
     ShadersEnabled = HasShaderExtensions();
@@ -35,9 +35,8 @@ static bool EnableShadersIfSupported()
     return ShadersEnabled;
 }
 
-// Compiles the stored texts. Returns whether the program can be used. After a failure, the previous one can't be used
-// any more, either. The defines are written into the stored fragment text, where they stay until Rebuild replaces the
-// texts.
+// Compiles the texts that Rebuild has stored. Before, writes the defines into the fragment text, where they stay until
+// the next Rebuild. Returns whether the program can be used. After a failure, the previous program is lost, too.
 bool Shader::Build(const Defines& newDefines)
 {
     linked = false;

@@ -23,7 +23,8 @@ std::map<String, glComputeShader*> ComputeShaderRegistry;
 glComputeShader::glComputeShader(const char* source, String newName)
     : name(std::move(newName)), shader(glCreateShader(GL_COMPUTE_SHADER)), program(glCreateProgram())
 {
-    Compile(InsertLineBreaks(source) + "\n\n");   // the editor shows this text, too
+    // With line breaks, the driver's messages have useful line numbers. The shader editor shows this text, too.
+    Compile(InsertLineBreaks(source) + "\n\n");
     const bool isRegistered = !name.empty();
     if (isRegistered) {
         MutexLock guard(registryLock);
@@ -31,8 +32,8 @@ glComputeShader::glComputeShader(const char* source, String newName)
     }
 }
 
-// The name stays in the registry, and so in the list of the shader editor, but without a program. Caution:
-// FindComputeShader then doesn't find a newer program with the same name, either.
+// Removes the program from the registry, but not its name, which the shader editor still lists. Caution: if a newer
+// program has the same name, it is removed, too, and FindComputeShader doesn't find it any more.
 glComputeShader::~glComputeShader()
 {
     const bool isRegistered = !name.empty();

@@ -190,7 +190,7 @@ Font::Font()
 // loaded; the font then draws nothing.
 bool Font::Load(const String& names, int newPixelSize, int tabCharacters, int gapCharacters)
 {
-    quads = {};
+    quads = {};   // so that nothing is drawn if no typeface can be loaded
     Log("Fonts: " + names + ", " + String(newPixelSize));
     const bool isLoaded = LoadFirstInstalled(names, newPixelSize);
     name = isLoaded ? names : "ERROR";
@@ -362,9 +362,9 @@ int Font::DrawLinesWithCaret(const Color& color, double x, double y, const std::
     });
 }
 
-// The indices of the selection count the characters of all lines. The caret is before the character `selectionEnd`:
-// from the end of a line, it so moves to the beginning of the next one. If the selection ends behind the very last
-// character, no caret is drawn. Returns the width of the widest line.
+// The indices of the selection count the characters of all lines. The caret is drawn before the character with the
+// index `selectionEnd`. So if the selection ends with a line, the caret is at the beginning of the next one, and there
+// is none if it ends with the whole text. Returns the width of the widest line.
 int Font::DrawLinesWithSelection(const Color& color, double x, double y, const std::vector<String>& lines,
                                  int selectionStart, int selectionEnd, const Color& selectionColor, bool caretOn,
                                  int firstLine, int lastLine)

@@ -90,7 +90,7 @@ int TextMetrics::GetCharIndexAt(double x, double y, const std::vector<String>& l
 }
 
 // Cuts off what doesn't fit into the width, and ends the text with "...". If there is no room for a character and these
-// dots, or if only the last character is too much, the text stays as it is.
+// dots, or if only the last character is too much, the text stays as it is, although it is too wide.
 String TextMetrics::FitText(const String& text, int width) const
 {
     if (GetTextWidth(text) < width)
@@ -147,25 +147,25 @@ static size_t LengthToLastBlank(const String& text, size_t start, size_t end)
 size_t TextMetrics::FindLineLength(const String& text, size_t start, int width) const
 {
     // Find the first character with which the line is no longer narrower than the width.
-    size_t tooWide = start;
+    size_t firstTooWide = start;
     int lineWidth = 0;
-    for (; tooWide < text.size(); ++tooWide) {
-        lineWidth = text[tooWide] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[tooWide]);
+    for (; firstTooWide < text.size(); ++firstTooWide) {
+        lineWidth = text[firstTooWide] == '\t' ? NextTabStop(lineWidth) : lineWidth + Advance(text[firstTooWide]);
         if (lineWidth >= width)
             break;
     }
-    if (tooWide == text.size())
+    if (firstTooWide == text.size())
         return text.size() - start;
 
     // If this character is a blank that fills the line exactly, the line may end with it.
     const bool fillsLineExactly = lineWidth == width;
-    const size_t lengthToBlank = LengthToLastBlank(text, start, fillsLineExactly ? tooWide + 1 : tooWide);
+    const size_t lengthToBlank = LengthToLastBlank(text, start, fillsLineExactly ? firstTooWide + 1 : firstTooWide);
     if (lengthToBlank > 0)
         return lengthToBlank;
 
     // There is no blank to break after, so the line ends before this character, unless it is a blank or the only one.
-    const size_t lengthBefore = tooWide - start;
-    const bool isOnThisLine = IsSpace(text[tooWide]) || lengthBefore == 0;
+    const size_t lengthBefore = firstTooWide - start;
+    const bool isOnThisLine = IsSpace(text[firstTooWide]) || lengthBefore == 0;
     return isOnThisLine ? lengthBefore + 1 : lengthBefore;
 }
 

@@ -138,7 +138,7 @@ static void SortByLocation(std::vector<PresetCopy>& copies)
     std::stable_sort(copies.begin(), firstWithoutLocation, IsBefore);
 }
 
-// The stored presets keep this order, too.
+// Also sorts the stored presets. Compares copies of them, because the user may move the presets in the meantime.
 UseTransferFunction::Presets UseTransferFunction::GetSortedPresets()
 {
     MutexLock guard(presetLock);
@@ -208,9 +208,9 @@ struct WindowInTable {
     float lower, upper;
 };
 
-// `lower` and `upper` are the limits of the value window, where 0 is the scan's lowest value, and 1 its highest. The
-// highest value belongs to the last entry, although `entries * 1` is the index after it. If the upper limit is above
-// all values, it stays outside the table: the last entry then doesn't have the full brightness.
+// Converts the limits of the value window, where 0 is the scan's lowest value and 1 its highest, to table indices. The
+// limit 1 becomes the last entry, which so has the full brightness. A higher upper limit gets an index behind the
+// table: even the scan's highest value is then darker.
 static WindowInTable FindWindowInTable(float lower, float upper, size_t entries)
 {
     const float lastIndex = entries - 1.0f;
@@ -274,9 +274,9 @@ static std::optional<float> FindHighestTransparentValue(const std::vector<glm::v
     return float(transparentEntries - 1) / float(table.size());
 }
 
-// Returns the texture that contains the colour table. If another thread has requested a new table, with UpdateTexture
-// or BuildRampTexture, it is built and uploaded now. If the upload fails, this is not tried again until the next
-// request. Needs an OpenGL context.
+// Returns the texture that contains the colour table. Before, builds and uploads a new table if UpdateTexture or
+// BuildRampTexture has requested one: these may be called on threads without an OpenGL context, but this function needs
+// one. If the upload fails, it is not tried again until the next request.
 GLTexture& UseTransferFunction::TransferTexture()
 {
     const Table newTable = requestedTable.exchange(Table::Unchanged);
@@ -295,14 +295,14 @@ GLTexture& UseTransferFunction::TransferTexture()
     return transferTexture;
 }
 
-// Shows a copy of the other table until the next UpdateTexture or BuildRampTexture. How much of it is transparent is
-// unknown, so all values count as visible. Needs an OpenGL context.
+// Replaces the colour table by a copy of another one, until the next UpdateTexture or BuildRampTexture. How much of the
+// copy is transparent is unknown, so all values count as visible. Needs an OpenGL context.
 void UseTransferFunction::SetTransferTexture(GLTexture& table)
 {
-    requestedTable = Table::Unchanged;
-    transferTexture = table;   // copies it on the graphics card
+    requestedTable = Table::Unchanged;   // otherwise, TransferTexture would replace the copy
+    transferTexture = table;             // copies it on the graphics card
     highestTransparentValue = NothingTransparent;
-    ++tableVersion;
+    ++tableVersion;   // so that the views are drawn again
 }
 
 }

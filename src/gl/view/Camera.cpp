@@ -68,7 +68,7 @@ glm::dmat4 ViewTransform(const CameraPose& pose, const glm::dvec3& target)
 }
 
 // Sets OpenGL's matrices for a camera. While it flies, `flyingModelView` is the whole model-view matrix. Otherwise it
-// is null, and the view transform is applied to the base matrix or, without one, to the current matrix.
+// is null, and the view transform is applied to the base matrix, which only a headset sets, or to the current matrix.
 void SetMatrices(const CameraPose& pose, const glm::dvec3& target, const glm::dmat4* flyingModelView)
 {
     if (pose.UseProjectionMatrix) {
@@ -244,8 +244,8 @@ void Camera::StopAxesOfPressedKeys(const FlyKeys& held)
 // Moves the eye by the distance that it flies in one frame, along its own axes: right, up and back.
 void Camera::MoveFlyingEye(const glm::dvec3& direction, double frameSeconds)
 {
-    // The acceleration counts as positive even when the eye brakes or flies backwards. At 60 frames per second, its
-    // speed is then wrong by less than 2 units per second, of up to 50.
+    // This is not exact: the acceleration counts as positive even when the eye brakes or flies backwards. At 60 frames
+    // per second, its speed is then wrong by less than 2 units per second, of up to 50.
     glm::dvec3 distance(0);
     for (int axis = 0; axis < 3; ++axis)
         if (direction[axis] != 0 || pose.Velocity[axis] != 0)
@@ -323,14 +323,15 @@ void Camera::SetEyeFromModelView(const glm::dmat4& modelView)
 void Camera::UpdateBasisVectors()
 {
     glm::dmat4& matrix = view.ModelView;
-    const auto row = [&](int index) {   // with the precision of floats
-        return glm::dvec3(glm::vec3(matrix[0][index], matrix[1][index], matrix[2][index]));
+    const auto axisInRow = [&](int row) {   // with the precision of floats
+        return glm::dvec3(glm::vec3(matrix[0][row], matrix[1][row], matrix[2][row]));
     };
-    view.Right = row(0);
-    view.Up = row(1);
-    view.Back = row(2);
+    view.Right = axisInRow(0);
+    view.Up = axisInRow(1);
+    view.Back = axisInRow(2);
     view.Down = -view.Up;
 
+    // The matrix must map the eye's position to the origin.
     const glm::dvec3 eye(view.Eye);
     matrix[3] = glm::dvec4(-glm::dot(view.Right, eye), -glm::dot(view.Up, eye), -glm::dot(view.Back, eye), matrix[3].w);
 }

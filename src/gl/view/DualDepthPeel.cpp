@@ -92,7 +92,7 @@ struct DualDepthPeel::Buffers {
     // These functions return the set of textures that holds their result: 0 or 1.
     int PeelScene(const PeelingPrograms& programs, const std::function<void()>& scene);
     int PeelLayers(const PeelingPrograms& programs, const std::function<void()>& scene);
-    int FindOutermostDepths(Shader& init, const std::function<void()>& scene);
+    int FindOutermostDepths(Shader& depthProgram, const std::function<void()>& scene);
     int PeelOutermostLayers(int previousSet, Shader& work, Shader& blend, const std::function<void()>& scene);
 
     void BlendBackLayer(int set, Shader& blend);
@@ -149,16 +149,18 @@ static void ClearAndSelectSet(int set)
                                               GL_COLOR_ATTACHMENT0 + unsigned(AttachmentOf(set, FrontLayers)),
                                               GL_COLOR_ATTACHMENT0 + unsigned(AttachmentOf(set, BackLayer))};
     glDrawBuffers(TexturesPerSet, buffers);
-    constexpr float transparent[] = {0, 0, 0, 0}, noDepths[] = {-1, -1, 0, 0};   // no depth is smaller, even negated
+    // Depths are from 0 to 1, and negated ones from -1 to 0. So any of them replaces these values.
+    constexpr float noDepths[] = {-1, -1, 0, 0};
+    constexpr float transparent[] = {0, 0, 0, 0};
     glClearBufferfv(GL_COLOR, Depths, noDepths);
     glClearBufferfv(GL_COLOR, FrontLayers, transparent);
     glClearBufferfv(GL_COLOR, BackLayer, transparent);
     glBlendEquation(GL_MAX);
 }
 
-// Prepares the first peeling pass: clears the back layers, and finds the nearest and the farthest depth of each pixel.
-// Returns the set of textures that contains the depths.
-int DualDepthPeel::Buffers::FindOutermostDepths(Shader& init, const std::function<void()>& scene)
+// Prepares the first peeling pass: finds the nearest and the farthest depth of each pixel, and clears the texture in
+// which the passes will collect the layers from the back. Returns the set of textures that contains the depths.
+int DualDepthPeel::Buffers::FindOutermostDepths(Shader& depthProgram, const std::function<void()>& scene)
 {
     constexpr float transparent[] = {0, 0, 0, 0};
     glDrawBuffer(GL_COLOR_ATTACHMENT0 + AllBackLayers);
@@ -166,15 +168,16 @@ int DualDepthPeel::Buffers::FindOutermostDepths(Shader& init, const std::functio
 
     constexpr int set = 0;
     ClearAndSelectSet(set);
-    glDrawBuffer(GL_COLOR_ATTACHMENT0 + AttachmentOf(set, Depths));   // the only texture that this program draws
-    init.Enable();
+    glDrawBuffer(GL_COLOR_ATTACHMENT0 + AttachmentOf(set, Depths));   // this program draws no colours
+    depthProgram.Enable();
     scene();
     Shader::Disable();
     return set;
 }
 
-// One pass: peels the nearest and the farthest remaining layer of each pixel, whose depths the previous pass has
-// written into its set of textures. Returns the other set, into which this pass draws.
+// One pass: peels the nearest and the farthest remaining layer of each pixel. The previous pass has written the depths
+// of these layers into its set of textures. This pass draws into the other set, which it returns: the program `work`
+// draws the two layers and the next two depths, and `blend` then adds the farthest layer to those from the back.
 int DualDepthPeel::Buffers::PeelOutermostLayers(int previousSet, Shader& work, Shader& blend,
                                                 const std::function<void()>& scene)
 {
@@ -185,7 +188,7 @@ int DualDepthPeel::Buffers::PeelOutermostLayers(int previousSet, Shader& work, S
     BindTexture(work, "DepthBlenderTex", 1, AttachmentOf(previousSet, Depths));
     BindTexture(work, "FrontBlenderTex", 2, AttachmentOf(previousSet, FrontLayers));
     glColor4ub(255, 255, 255, 255);
-    scene();   // the work program also blends the new front layer with the previous ones
+    scene();   // `work` also blends the nearest layer with those from the front
     BlendBackLayer(newSet, blend);
     return newSet;
 }
@@ -215,8 +218,8 @@ static bool DrawsAnyPixel(const QueryName& query)
     return hasPassed != 0;
 }
 
-// Whether any pixel has a layer that isn't peeled yet: its farthest depth is then above 0. To find out, this draws only
-// such pixels, without changing any colours.
+// Whether any pixel has a layer that isn't peeled yet: its farthest depth is then above 0. To find out, this draws the
+// farthest depths as alpha values, without changing any colours, and asks OpenGL whether any has passed the alpha test.
 bool DualDepthPeel::Buffers::HasMoreLayers(int set, Shader& blend)
 {
     const PushedAttributes savedAttributes(GL_COLOR_BUFFER_BIT);
@@ -225,8 +228,8 @@ bool DualDepthPeel::Buffers::HasMoreLayers(int set, Shader& blend)
     glAlphaFunc(GL_GREATER, 0);
     blend.Enable();
     BindTexture(blend, "TempTex", 0, AttachmentOf(set, Depths));
-    // The blend program copies the texture, and the alpha test then compares its alpha. So let programs read the
-    // farthest depth, which is stored as green, as alpha, too. The others don't use the alpha of this texture.
+    // The texture contains the farthest depth as green. Let programs read it as alpha, too: `blend` then copies it. The
+    // other programs don't use the alpha of this texture, so this can stay.
     glTexParameteri(GL_TEXTURE_RECTANGLE, GL_TEXTURE_SWIZZLE_A, GL_GREEN);
     const bool hasMoreLayers = DrawsAnyPixel(query);
     Shader::Disable();
@@ -246,9 +249,9 @@ int DualDepthPeel::Buffers::PeelLayers(const PeelingPrograms& programs, const st
     return set;
 }
 
-// Calls PeelLayers, and restores OpenGL's state afterwards. The saved attributes include the draw buffer of the
-// framebuffer that is bound: the screen. At the end, the objects below are destroyed in reverse order, so
-// `bindScreenAtEnd` binds the screen again before `savedAttributes` restores its draw buffer.
+// Calls PeelLayers, and restores OpenGL's state afterwards. This includes the draw buffer of the bound framebuffer. So
+// the screen must be bound both when the attributes are saved and when they are restored: `bindScreenAtEnd` comes last,
+// because the last object is destroyed first.
 int DualDepthPeel::Buffers::PeelScene(const PeelingPrograms& programs, const std::function<void()>& scene)
 {
     glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
