@@ -43,8 +43,8 @@ FloatImage::IndexType FindCentreOfGravity(const FloatImage& image)
 
 }
 
-// Calculates what all masks have in common. The 4 progress steps here and the 3 of ComputeMask are the 7 of
-// BrainMaskBuilder::Steps, the length of the progress bar.
+// Calculates what all masks have in common. Each call of Step moves the progress bar. There are 4 here and 3 in
+// ComputeMask, and `Steps` must be their sum.
 BrainMaskBuilder::BrainMaskBuilder(const FloatImage& b0, DiffusionProgress& progress)
 {
     maximum = std::ranges::max(VoxelsOf(b0));

@@ -162,8 +162,8 @@ void DTIImportForm::ResetControls()
     finishButton->disabled = true;
 }
 
-// Main thread. Begins another import; null only ends the current one. `newMode` is whether the user wants to keep the
-// scans of the open patient.
+// Main thread. Ends the current import, and begins to show the results of another one unless `newCalculator` is null.
+// `newMode` is whether the user wants to keep the scans of the open patient.
 void DTIImportForm::SetCalculator(const std::shared_ptr<DTICalculator>& newCalculator, ImportMode newMode)
 {
     ResetControls();
@@ -269,14 +269,14 @@ void DTIImportForm::ReleaseCancelledImport()
 // Any thread. Cancels the import, and returns to the study browser.
 void DTIImportForm::OnCancel()
 {
-    calculator.Set(nullptr);
+    calculator.Set(nullptr);   // from now on, OnUpdate shows no further results; the main thread clears the views later
     PostToGuiThread("DTIImportForm::OnCancel",
                     [self = SharedFromThisAs<DTIImportForm>()] { self->ReleaseCancelledImport(); });
     Hide();
     ShowInFront(ToolForm::Import);   // at once, not in the task: the toolbar hides the browser right after this call
 }
 
-// Also deletes what an earlier run of the program has left unfinished in the cache of tensors.
+// Called when the program starts. So this also deletes what an earlier run has left unfinished in the cache of tensors.
 static std::shared_ptr<Control> MakeDiffusionForm()
 {
     RunDetachedTask("DTIImportForm::DTIImportForm", [] { ClearTensorLeftovers(GetBaseDirectory()); });
