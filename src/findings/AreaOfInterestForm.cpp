@@ -69,7 +69,8 @@ std::shared_ptr<Control> AreaOfInterestForm::MakeSliceArrows()
     return Column({up, down}, TinySpacer());
 }
 
-// These two buttons are kept for later. The form doesn't show them, because no code reads their settings yet.
+// Makes two buttons for later, and binds them to their settings. The form doesn't show them, because no code reads
+// these settings yet.
 void AreaOfInterestForm::BindUnusedToggles()
 {
     const auto threeSlices = MakeToolButton<PictureToggleButton>("Triple", "Triple", ToolPicture::ThreeSlices,
@@ -103,8 +104,8 @@ void AreaOfInterestForm::AreaCreatedCallback()
                              .tools = regions});
 }
 
-// Reports which other structures this one touches: it takes the place of a drawn region. Also shows the structure, so
-// that the user sees what the report refers to.
+// Uses the structure as the tool "QEV", in place of a drawn region: reports which other structures it touches. Also
+// shows the structure, so that the user sees what the report refers to.
 void AreaOfInterestForm::CustomQEVTool(const std::shared_ptr<Element>& structure)
 {
     if (!structure || !GetOpenBodyArea()) {

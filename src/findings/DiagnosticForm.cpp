@@ -14,8 +14,8 @@
 
 namespace osmara {
 
-// `height` is the form's greatest height until the user drags an edge. If the report has few rows, the form is lower.
-// The controls in the form are resized by the layout that Connect makes.
+// The form gets as high as its report needs (see FitToRows), but not higher than `height` unless the user drags an
+// edge. The controls in the form are resized by the layout that Connect makes.
 DiagnosticForm::DiagnosticForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox), warning(MakeControl<WarningLine>()),
       textGroup(MakeControl<VerticalControlGroup>("DiagText", 0, 0, width, height, ControlGroup::Direct)),
@@ -38,7 +38,7 @@ void DiagnosticForm::Connect()
 // Makes a button for each tab, and selects the default one. Each tab shows other headings of the report.
 std::shared_ptr<Control> DiagnosticForm::MakeTabRow()
 {
-    currentTab = FindDefaultTab();   // MakeTabButton shows this button as pressed
+    currentTab = FindDefaultTab();   // before MakeTabButton, which shows this tab's button as pressed
     const auto row = MakeControl<HorizontalLayout>();
     for (const auto& [key, tab] : Diagnostics().tabs) {
         row->AddContent(MakeTabButton(tab));
@@ -54,7 +54,7 @@ std::shared_ptr<Control> DiagnosticForm::MakeTabButton(const DiagTab& tab)
     const auto button = WithTooltip(MakeControl<ToggleButton>("TabButton", top, left, tab.title), tab.tooltip);
     // A toggle button doesn't fit its width to its text.
     button->width = std::max<int>(button->width, GuiMetrics().GetTextWidth(tab.title) + textMargin);
-    // If no tab is the default, `currentTab` is 0, which may also be the id of a tab.
+    // Checks `isDefault`, too: if no tab is the default, `currentTab` is 0, which may also be the id of a tab.
     const bool isSelected = tab.isDefault && tab.id == currentTab;
     if (isSelected) {
         constexpr bool notify = false;
@@ -66,7 +66,8 @@ std::shared_ptr<Control> DiagnosticForm::MakeTabButton(const DiagTab& tab)
     return button;
 }
 
-// Called on the mouse input thread. A click on the selected tab has released its button, so this presses it again.
+// Called on the mouse input thread, and calls OnTabChanged on the main thread. A click on the selected tab has released
+// its button, so this first presses it again.
 void DiagnosticForm::OnTabClicked(CheckBox& button, int32_t tab)
 {
     constexpr bool notify = false;
@@ -323,14 +324,14 @@ void DiagnosticForm::MoveHeading(const DiagHeader& header, HeadingMove move)
 {
     if (findings.size() < 2)   // then there is only one heading
         return;
-    osmara::MoveHeading(headings, header.id, move);
+    ChangeHeadingPriority(headings, header.id, move);
     Rebuild();
 }
 
 // Called after `header.enabled` has changed, and after a click on the heading's name.
 void DiagnosticForm::OnHeadingToggled(const DiagHeader& header)
 {
-    osmara::MoveHeading(headings, header.id, HeadingMove::ToBottom);
+    ChangeHeadingPriority(headings, header.id, HeadingMove::ToBottom);
     Rebuild();
 }
 

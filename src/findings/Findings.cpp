@@ -36,7 +36,9 @@ static std::shared_ptr<Control> MakeExpertForm()
     return MakeForm(LogicFormInstance, "LogicForm", top, left, width, height);
 }
 
-// Called at the start. Enters how the three forms are made, and what they do at "Home" and in a structure's menu.
+// Called at the start. Adds the forms: the tool "QEV", in which the user draws regions, the report on the structures
+// that they touch, and "Expert", which shows what rules conclude from these structures. Also adds what the tool "QEV"
+// does when the user presses "Home", or chooses it in a structure's menu.
 void AddFindings(FeatureTable& table)
 {
     table.forms[ToolForm::QevTool].make = MakeAreaOfInterestForm;

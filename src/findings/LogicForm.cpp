@@ -123,8 +123,8 @@ void LogicForm::OnUpdate()
         StartEvaluation();
 }
 
-// Evaluates the rules on a thread of its own. The main thread then fills the list, unless the form was deleted in the
-// meantime. If the evaluation throws, the list becomes empty.
+// Evaluates the rules on a thread of its own. OnEvaluated then fills the list on the main thread. If the evaluation
+// throws, the list becomes empty.
 void LogicForm::StartEvaluation()
 {
     isEvaluating = true;   // until OnEvaluated
@@ -145,8 +145,9 @@ void LogicForm::OnEvaluated(const std::shared_ptr<LogicForm>& form, const Conclu
     form->FillItems(conclusion);
 }
 
-// Returns the ids of the structures that are visible or that the last tool touches. Drawn regions and other tools don't
-// count: the rules don't know them, and their ids are not positive.
+// Returns the ids of the structures that are visible or that the last tool touches: these are highlighted, and
+// GetShownIds returns them, too. Drawn regions and other tools don't count: the rules don't know them, and their ids
+// are not positive.
 static std::set<int32_t> FindInvolvedStructures()
 {
     std::set<int32_t> involved;

@@ -220,7 +220,7 @@ static void SwapHeadingPriorities(int32_t heading, int32_t otherHeading)
 
 // Changes the priorities, which all reports share: the smallest comes first. `headings` are those of the current
 // report, in its order. Does nothing if the heading is not among them, or already at that end.
-void MoveHeading(const std::vector<int32_t>& headings, int32_t heading, HeadingMove move)
+void ChangeHeadingPriority(const std::vector<int32_t>& headings, int32_t heading, HeadingMove move)
 {
     const auto position = std::ranges::find(headings, heading);
     if (position == headings.end())

@@ -45,7 +45,7 @@ private:
     std::vector<MeasuredPlacement> placements;
     // Whether the template was not aligned with one of the scans in `requestedScans` when the search began.
     bool wasTemplateUnaligned = false;
-    int meshVersion = 0;
+    int recordedMeshVersion = 0;
     bool hasPlan = false;   // there are structures of a treatment plan, which reports leave out
 };
 

@@ -88,8 +88,8 @@ String DiagnosticHeading::GetBufferText() const
     return header->enabled ? "\r\n" + header->name.Trim() + "\r\n" : String();
 }
 
-// A click on the heading's name moves the heading to the end of the report, but doesn't switch it on or off. The form
-// also moves a heading that was switched, so `Toggled` is sent for both.
+// A click on the heading's name moves the heading to the end of the report. This is what the form does when it gets
+// `Toggled`, so the signal is also sent here, although the heading isn't switched on or off.
 void DiagnosticHeading::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
@@ -162,14 +162,14 @@ void DiagnosticLink::OnUpdate()
     label->textColor = StructureNameColor(element.get(), Color::LightBlue, Color::White);
 }
 
-// The base class opens the structure's page or, with Shift, shows or hides the structure. Without a structure, it
-// leaves the event unhandled, and no signal is sent.
+// The base class opens the structure's page or, with Shift, shows or hides the structure.
 void DiagnosticLink::OnLeftClick(MouseEventArgs& event)
 {
     if (event.handled)
         return;
     StructureRow::OnLeftClick(event);
-    if (event.handled)
+    const bool hasStructure = event.handled;   // otherwise the base class ignores the click
+    if (hasStructure)
         Clicked(element);
 }
 

@@ -130,7 +130,7 @@ TEST_F(Findings, MovingAHeadingIgnoresFindingsWithoutAHeading)
                  {1, HeadingMove::ToBottom, {2, 3, 1}}, {3, HeadingMove::Down, {2, 1, 3}},
                  {1, HeadingMove::Up, {1, 2, 3}},       {3, HeadingMove::ToTop, {3, 1, 2}}};
     for (const auto& step : steps) {
-        MoveHeading(HeadingsOf(findings), step.heading, step.move);
+        ChangeHeadingPriority(HeadingsOf(findings), step.heading, step.move);
         EXPECT_EQ(HeadingsOf(findings), step.order);
     }
 }
