@@ -200,15 +200,15 @@ void NiftiSelectionForm::ClearImages()
     Listen(directory->CollectionAdded, [this](const auto& collection) { OnCollectionAdded(collection); });
 }
 
-// Shows the collection as a row of the list. Null empties the list. The browser for studies, of which this is a tab, is
-// then laid out again, too. Main thread.
+// Called when a folder has been read, and with null to empty the list. Shows the folder's collection as a row. The
+// browser, of which this is a tab, is then laid out again, too. Main thread.
 void NiftiSelectionForm::OnCollectionAdded(const std::shared_ptr<NiftiCollection>& collection)
 {
     if (collection)
         list->Add(MakeControl<NiftiPatientSummary>("NiftiPatientSummary", collection));
     else
         list->ClearChildren();
-    fileCount = collection ? collection->GetFileCount() : 0;
+    fileCount = collection ? collection->GetFileCount() : 0;   // for the browser's title
     Relayout();
     if (const auto browser = PACSPatientFormInstance.Get())
         browser->Relayout();

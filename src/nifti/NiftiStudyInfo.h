@@ -5,7 +5,7 @@
 namespace osmara {
 
 class NiftiCollection;
-struct PreviewBudget;
+struct StripState;
 
 // A strip with a preview of each file of a collection, also of files that are added later. Only the main thread may use
 // it.
@@ -20,7 +20,7 @@ private:
 
     const std::shared_ptr<NiftiCollection> collection;
     size_t previewCount = 0;
-    const std::shared_ptr<PreviewBudget> budget;
+    const std::shared_ptr<StripState> strip;
 };
 
 }
