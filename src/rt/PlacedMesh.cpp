@@ -66,9 +66,9 @@ DrawnPrism MeasurePrism(vtkPolyData& mesh)
     return {.middle = (upper + lower) / 2.0, .lowerToUpper = upper - lower};
 }
 
-// Returns the transform that also multiplies the prism's thickness by the factor. The prism's middle stays where it is,
-// except for the tie-breaking shift, which it also gets if the factor is 1.
-glm::dmat4 Thicken(const glm::dmat4& matrix, const DrawnPrism& prism, double factor)
+// Returns `matrix`, preceded by a scaling that multiplies the prism's thickness by the factor, and by the shift of
+// `tieBreakingShiftMm`. Every drawn region needs the shift, so call this even if the factor is 1.
+glm::dmat4 ThickenAndShift(const glm::dmat4& matrix, const DrawnPrism& prism, double factor)
 {
     const glm::dvec3 normal = prism.Normal();
     const glm::dmat4 toOrigin = glm::translate(glm::dmat4(1), -prism.middle);
@@ -111,11 +111,12 @@ RegionInSlices MeasureInSlices(const PlacedMesh& mesh, const DrawnPrism& prism, 
     const int axis = FindLongestAxis(glm::abs(normal));
     const double middleMm = box.Middle()[axis];
     const double betweenLidsMm = std::abs((volumeFromMesh * prism.lowerToUpper)[axis]);
+    const double wholeExtentMm = (box.high - box.low)[axis];   // a slanting lid adds to the distance between the lids
     return {.normal = normal,
             .axis = axis,
             .middleMm = middleMm,
             .thicknessMm = glm::length(prism.lowerToUpper) / std::abs(normal[axis]),
-            .slantMm = (box.high - box.low)[axis] - betweenLidsMm,
+            .slantMm = wholeExtentMm - betweenLidsMm,
             .slice = scan.SliceAround(axis, middleMm + tieBreakingShiftMm)};
 }
 
@@ -131,9 +132,11 @@ glm::dmat4 LevelAt(double heightMm, const glm::dmat4& matrix, const DrawnPrism& 
 
 }
 
-// Returns the transform from the mesh to the volume. This is `matrix`, except for a region that the user has drawn. If
-// such a region is thinner than a slice, it could fall between two, so it is made as thick as a slice. Unless it slants
-// through several slices, it also becomes level and, if it is thin, fills the slice around its middle.
+// Returns the transform from the mesh to the volume. This is `matrix`, except for a region that the user has drawn:
+// - A region that is thinner than a slice could fall between two slices, so it is made as thick as a slice.
+// - Even a slight slant would reach into the next slice, so the region becomes level. If it is thin, it also moves to
+//   the middle of its slice, and so fills it.
+// - But a region that slants through several slices keeps its slant and its place.
 glm::dmat4 PlacedMesh::MatrixFittedToSlices(const VoxelGrid& scan) const
 {
     if (!isDrawnRegion)
@@ -142,13 +145,12 @@ glm::dmat4 PlacedMesh::MatrixFittedToSlices(const VoxelGrid& scan) const
     const RegionInSlices region = MeasureInSlices(*this, prism, scan);
     const bool isThin = region.IsThinnerThanSlice();
     const double thickening = isThin ? region.SliceMm() / region.thicknessMm : 1;
-    if (!region.BelongsToOneSlice())   // it slants through several slices, so it is not moved
-        return Thicken(matrix, prism, thickening);
+    if (!region.BelongsToOneSlice())
+        return ThickenAndShift(matrix, prism, thickening);
 
-    // Even a slight slant would reach into the next slice, so the region becomes level.
     const double middleOfSliceMm = (region.slice.bottom + region.slice.top) / 2;
     const double heightMm = isThin ? middleOfSliceMm : region.middleMm;
-    return Thicken(LevelAt(heightMm, matrix, prism, region), prism, thickening);
+    return ThickenAndShift(LevelAt(heightMm, matrix, prism, region), prism, thickening);
 }
 
 double PlacedMesh::VolumeMm3On(const VoxelGrid& scan) const

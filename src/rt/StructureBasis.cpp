@@ -46,13 +46,13 @@ static bool IsValidForStructure(const PlanDose& dose, const ScanIdentity& struct
     return !doseIdentity.IsOfOtherPatient(structureIdentity);
 }
 
-// `structureIdentity` is the structure's `scanIdentity`: null for an organ of the template, which gets that of the scan
-// under the template. Returns null if no dose in the set may be counted in the structure.
+// Returns the dose that histograms count in a structure; null if there is none in the set. `structureIdentity` is the
+// structure's `scanIdentity`. It is null for an organ of the template, which gets that of the scan under the template.
 std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set,
                                      const std::shared_ptr<const ScanIdentity>& structureIdentity)
 {
     const auto knownIdentity = OwnOrScanUnderTemplate(structureIdentity);
-    const ScanIdentity unknownPatient;   // without a scan under the template, its organs use the dose of any patient
+    const ScanIdentity unknownPatient;   // without a scan under the template, its organs get the dose of any patient
     const ScanIdentity& scanIdentity = knownIdentity ? *knownIdentity : unknownPatient;
 
     std::vector<std::shared_ptr<PlanDose>> validDoses;

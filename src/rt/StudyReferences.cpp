@@ -131,7 +131,8 @@ ReferencedObjects StudyReferences::OfRegion(const RTStructure& region) const
 {
     ReferencedObjects references{.structureSets = {region.structureSetUid},
                                  .frameOfReferenceUid = region.frameOfReferenceUid};
-    // Adds the scans of all sets that are listed so far. The region was not drawn on those of the planned set below.
+    // Adds the scans of all sets that are listed. So the planned set below must follow later: the region was not drawn
+    // on that set's scans.
     AddSeriesOfSets(references);
     if (HasPlan(region.structureSetUid))
         return references;
@@ -194,12 +195,12 @@ std::shared_ptr<BasicVolumeTexture> FindBestScan(const ReferencedObjects& refere
     return best == scans.end() ? nullptr : *best;
 }
 
-// Stores in the identity of a dose or region that it belongs to the scan. What the identity says about the dose's own
-// images stays.
+// Stores in the identity of a dose or region that it belongs to the scan, and so also to the scan's patient and study.
+// What the identity says about the dose's own images stays.
 void AssignToScan(ScanIdentity& identity, const std::shared_ptr<const ScanIdentity>& scan,
                   const ReferencedObjects& references)
 {
-    StudyIdentity& patientAndStudy = identity;   // only the base class: the other members are not copied
+    StudyIdentity& patientAndStudy = identity;   // the base class: `identity = *scan` would also replace the images
     patientAndStudy = *scan;
     identity.planningScan = scan;
     identity.structureSetUids = references.structureSets;

@@ -57,12 +57,12 @@ void ForEachRunInRow(std::vector<double>& crossings, double spacingMm, int voxel
 std::vector<SliceLoops> CutLayers(const VoxelGrid& grid, const PlacedMesh& mesh)
 {
     std::vector<SliceLoops> layers = mesh.Slice(grid, grid.SliceHeights());
-    // Slice makes a thin drawn region as thick as one of the scanner's slices. Where these are closer together than the
-    // voxels, the region may contain the middle of no voxel.
+    // Slice makes a thin drawn region as thick as the slice around it. This may be a slice of the scanner that is
+    // thinner than the voxels, so the region may still contain the middle of no voxel.
     const bool isBetweenVoxels = mesh.isDrawnRegion && std::ranges::all_of(layers, &SliceLoops::empty);
     if (!isBetweenVoxels)
         return layers;
-    // This grid has no `slicePositions`, so Slice makes the region as thick as a voxel.
+    // Without `slicePositions`, the slices are the layers of voxels, so Slice makes the region as thick as a voxel.
     const VoxelGrid gridWithoutSlices{grid.size, grid.spacingMm};
     return mesh.Slice(gridWithoutSlices, grid.SliceHeights());
 }

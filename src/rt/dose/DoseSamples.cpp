@@ -67,15 +67,15 @@ glm::dmat4 DoseVoxelsFromMm(const VoxelGrid& doseGrid)
     return glm::scale(glm::translate(glm::dmat4(1), fromCornerToMiddle), 1.0 / doseGrid.spacingMm);
 }
 
-// Returns the grid whose voxels are counted. Unevenly spaced slices get voxels of half the height. Otherwise the border
-// between two slices could run through the middle of a voxel, which would count as a whole for one of them. With half
-// voxels, the border is between two, and each slice gets one. `slicePositions` are in millimetres, and stay.
+// Returns the grid whose voxels are counted. If the scanner's slices are unevenly spaced, the border between two of
+// them may run through the middle of a voxel, and the whole voxel would count for one of them. So the voxels are
+// divided into a lower and an upper half: the border is then between the two, and each slice gets its half.
 VoxelGrid MakeCountingGrid(VoxelGrid scan)
 {
     const bool hasUnevenSlices = scan.slicePositions != nullptr;
     if (hasUnevenSlices) {
         scan.size.z *= 2;
-        scan.spacingMm.z /= 2;
+        scan.spacingMm.z /= 2;   // `slicePositions` are in millimetres, so they don't change
     }
     return scan;
 }

@@ -52,14 +52,14 @@ HistogramLink::HistogramLink(String newName, Histogram newHistogram, std::weak_p
     element = histogram->structure;
 }
 
-// Makes the box at the end of a row: a click on it removes the histogram. It is a check box that is ticked, because
-// this is drawn as a cross.
+// Makes the cross at the end of a row: a click on it removes the histogram. It is a check box, because one that is
+// ticked is drawn as a cross.
 static std::shared_ptr<CheckBox> MakeRemoveBox()
 {
     constexpr int top = 10, left = 10;   // until the layout places it
-    Relaxed<bool>* const boundVariable = nullptr;
+    Relaxed<bool>* const noBoundVariable = nullptr;
     constexpr bool inverted = false, pictureStyle = false, isTicked = true;
-    const auto box = MakeControl<CheckBox>("RemoveCheckbox", top, left, boundVariable, inverted, pictureStyle);
+    const auto box = MakeControl<CheckBox>("RemoveCheckbox", top, left, noBoundVariable, inverted, pictureStyle);
     box->SetState(isTicked);
     box->drawBorder = false;
     return box;

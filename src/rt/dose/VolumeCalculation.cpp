@@ -85,7 +85,7 @@ struct StencilJob {
 void AddStencil(const Volume& stencil, const StencilJob& job)
 {
     const Volume& source = job.source;
-    stencil->CopySettingsFrom(source);
+    stencil->CopySettingsFrom(source);   // the scan to which it belongs, and the placement
     stencil->threshold = float(source->threshold);
     stencil->SetWindow(source->GetLower(), source->GetUpper());
     stencil->UpdateTransferFunction();

@@ -163,8 +163,8 @@ void VolumeStatisticsForm::OnUpdate()
 
 // --- The list
 
-// Adds the histograms at the end of the list. If one of them belongs to the shown structure, which was calculated
-// again, for example after an alignment, shows this new histogram.
+// Adds the histograms at the end of the list. If the shown structure was calculated again, for example after an
+// alignment, its new histogram is shown.
 void VolumeStatisticsForm::AddHistograms(const Histograms& added)
 {
     Histograms all = GetHistograms();

@@ -179,6 +179,7 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
     SeriesImport::Options options;
     options.volume = volume;
     options.multiFrameImage = dose.image;
+    // Called when the voxels are loaded, before the volume is uploaded and added to the scene.
     options.adjustVolume = [&](SeriesVolume&) { PrepareDose(*volume, dose, *set, scans); };
     if (!AddOverVisibleVolumes(import, *dose.series, options, *set))
         return nullptr;

@@ -124,7 +124,7 @@ void RTStructSelectionForm::AddAnswerButton(const std::shared_ptr<PictureButton>
                                             void (RTStructSelectionForm::*onClicked)())
 {
     // Clicks arrive on the mouse input thread. Before the main thread handles a click, the offer may have been closed,
-    // and its buttons replaced.
+    // and its buttons replaced. Then the click is ignored, because it would answer the next offer.
     Listen(button->clicked, [this, onClicked](auto clickedButton) {
         RunOnGuiThread("RTStructSelectionForm::MakeButtons",
                        [form = SharedFromThisAs<RTStructSelectionForm>(), onClicked, clickedButton] {
@@ -151,6 +151,7 @@ static String DescribeStructureSet(const ImportDicomSeries& series)
 
 enum StructureRank { TargetStructure, OtherStructure, OuterContour };   // the likeliest to be wanted comes first
 
+// A structure called "body" only counts as the outer contour if its file marks it as such.
 static StructureRank RankByName(const RTStructure& structure)
 {
     const String name = structure.name.ToLower();

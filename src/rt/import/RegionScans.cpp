@@ -81,11 +81,12 @@ void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<P
     const auto set = GetOpenVolumeSet();
     if (!set || loadedDoses.empty())
         return;
-    // Null if no region has a dose. For FindDoseOf, null stands for the template's organs, so this then finds their
-    // dose.
+    // Null if no region has a dose. Histograms of the template's organs may still count one: FindDoseOf returns it for
+    // null.
     const auto regionIdentity = FindIdentityWithDose(*set, scansOfRegions);
     const auto histogramDose = FindDoseOf(*set, regionIdentity);
     const bool wasLoadedNow = std::ranges::count(loadedDoses, histogramDose) > 0;   // and not by an earlier import
+    // Otherwise shows the first of the loaded doses, which is the best one (see RTForm::ListDoses).
     ShowOneDose(*set, loadedDoses, wasLoadedNow ? histogramDose : loadedDoses.front());
 
     if (histogramDose && regionIdentity && IsDoseOfOtherPlan(*histogramDose, *regionIdentity, references))

@@ -52,15 +52,15 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
     return meshes;
 }
 
-// The surface that is drawn is the skin, because the borders between the slabs would be visible as stripes. The slabs
-// determine what is inside the structure, both where its cross-sections are filled and in calculations.
+// An element has three meshes: one to draw, one for filling its cross-sections, and one for calculations. The skin is
+// the one to draw, because the borders between the slabs would be visible as stripes. The slabs are the other two,
+// because they determine what is inside the structure.
 void ReplaceMeshes(const std::shared_ptr<Element>& element, const StructureMeshes& meshes)
 {
     element->ClearObject();   // otherwise AssignObject would join the skin with the mesh of an earlier import
-    ElementManager::AssignObject(element, meshes.skin);   // the element now uses the skin for everything
-    // Only drawing goes on using the skin.
-    element->SetObject(meshes.slabs);
-    element->SetReferenceObject(meshes.slabs);
+    ElementManager::AssignObject(element, meshes.skin);   // sets all three meshes
+    element->SetObject(meshes.slabs);                     // replaces the one for cross-sections
+    element->SetReferenceObject(meshes.slabs);            // replaces the one for calculations
 }
 
 // Builds the meshes of the structure's element, and shows it. Several threads call this at once, each for another
