@@ -127,9 +127,9 @@ DicomWindow ChooseWindow(ImportDicomImage& image, const DicomWindow& current)
     return FitWindow(lowest, highest, rescaling, current);
 }
 
-// Returns the window in the image's own file, because the images of one series may need different ones. If the file has
-// none, returns that of the series. If no image of the series was read yet, there is none either: the result then has
-// no width, but may have the centre from the file.
+// Returns the window in the image's own file if there is one, because the images of one series may need different
+// windows. Otherwise returns the window of the series. As long as no image of the series was read, that has none
+// either: the result is then what the file contains, perhaps a centre without a width.
 DicomWindow PreferWindowInFile(ImportDicomImage& image, const DicomWindow& seriesWindow)
 {
     const auto record = image.GetImageRecord();
@@ -137,7 +137,7 @@ DicomWindow PreferWindowInFile(ImportDicomImage& image, const DicomWindow& serie
         return seriesWindow;
     const DicomWindow inFile{record->GetTagFloat(DCM_WindowCenter), record->GetTagFloat(DCM_WindowWidth)};
     const bool isInFile = inFile.width > 0;
-    const bool isSeriesWindowUnread = seriesWindow.width < 0;   // see DicomWindow::Unread
+    const bool isSeriesWindowUnread = seriesWindow.width < 0;   // no image of the series was read yet
     return isInFile || isSeriesWindowUnread ? inFile : seriesWindow;
 }
 

@@ -139,6 +139,7 @@ std::string DecodeAll(const CharacterSet& first, std::string_view bytes)
         const size_t length = FindLengthInSet(bytes, *current, first);
         utf8 += Decode(*current, std::string(bytes.substr(0, length)));
         bytes.remove_prefix(length);
+        // FindLengthInSet only ends at an escape sequence, at a delimiter or at the end of the text.
         const bool isAtDelimiter = !bytes.starts_with(escape);
         if (isAtDelimiter)
             current = &first;

@@ -62,7 +62,8 @@ public:
 private:
     static uintptr_t StackPosition() { return reinterpret_cast<uintptr_t>(__builtin_frame_address(0)); }
 
-    // Compares with the position at which this stream was made, so only that thread may use the stream.
+    // Whether nested sequences have made the toolkit use too much of the stack since this stream was made. Only the
+    // thread that has made the stream may use it, because each thread has its own stack.
     bool IsTooDeep() const
     {
         constexpr uintptr_t mostStackBytes = 256 << 10;   // enough for well over a hundred levels
@@ -73,7 +74,7 @@ private:
     }
 
     const uintptr_t startPosition = StackPosition();
-    mutable bool isTooDeep = false;   // stays true after the recursion has ended
+    mutable bool isTooDeep = false;   // stays true after the recursion, so that ReadObject returns the error
     MemoryBudget memory;
 };
 
@@ -132,7 +133,8 @@ private:
 // that needs the setting locks out the others, because it would apply to them, too.
 std::shared_mutex readOnlyToPixelsLock;
 
-// Also returns an error where the toolkit throws an exception, as it does for some kinds of damage.
+// Reads a whole file, or a dataset without a file header, into `object`. Also returns an error where the toolkit throws
+// an exception, as it does for some kinds of damage.
 OFCondition ReadObject(DcmObject& object, DcmInputStream& stream, E_TransferSyntax syntax,
                        E_GrpLenEncoding groupLengths, Uint32 longestValueInMemory)
 {
@@ -141,6 +143,7 @@ OFCondition ReadObject(DcmObject& object, DcmInputStream& stream, E_TransferSynt
         object.transferInit();
         const OFCondition status = object.read(stream, syntax, groupLengths, longestValueInMemory);
         object.transferEnd();
+        // An error of the stream comes first, because ReceiveDataset must recognise EC_MemoryExhausted.
         return stream.good() ? status : stream.status();
     } catch (const std::exception& error) {
         return MakeError(error.what());

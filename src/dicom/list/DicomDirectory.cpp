@@ -58,6 +58,7 @@ std::shared_ptr<ImportDicomPatient> DicomDirectory::FindPatient(const String& id
                                                                 const String& birthDate, const String& studyUid) const
 {
     const PatientKey key(id, name);
+    // All patients of this key have the same ID and name, so these digests only differ in the birth date.
     const String noStudy;
     const String patientDigest = key.Digest(birthDate, noStudy);
     const auto hasStudy = [&](const auto& entry) { return entry.second->FindStudy(studyUid) != nullptr; };

@@ -39,7 +39,8 @@ std::string ReadBeginning(const std::string& nativePath, size_t byteCount)
     return bytes;
 }
 
-// Whether the file begins with zeros only, is empty, or cannot be opened.
+// Whether the file begins with zeros only, is empty, or cannot be opened. It may then be a damaged image, although
+// nothing in it looks like DICOM; see GetDepthAndExtension.
 bool IsBlank(const String& path)
 {
     const std::string nativePath = NativePath(path);

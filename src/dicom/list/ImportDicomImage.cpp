@@ -233,7 +233,7 @@ try {
 }
 
 // Returns EPI_Unknown if the program cannot decode the pixels.
-static int ReadInterpretation(const ImageRecord& record)
+static int ReadInterpretationIfDecodable(const ImageRecord& record)
 {
     int interpretation = EPI_Unknown;
     record.Read([&](DcmDataset& dataset) {
@@ -243,13 +243,14 @@ static int ReadInterpretation(const ImageRecord& record)
     return interpretation;
 }
 
-// Doesn't decode the pixels for this. Returns EPI_Unknown if they cannot be decoded.
+// Returns whether the pixels are grey, RGB or in another colour model. Doesn't decode them for this: if that wasn't
+// done yet, returns what the dataset declares. Returns EPI_Unknown if they cannot be decoded, or if there are none.
 int ImportDicomImage::GetPhotometricInterpretation()
 {
     if (const auto cached = GetCachedDicomImage())
         return cached->getPhotometricInterpretation();
     const auto imageRecord = GetImageRecord();
-    return imageRecord && ReadGeometry() ? ReadInterpretation(*imageRecord) : EPI_Unknown;
+    return imageRecord && ReadGeometry() ? ReadInterpretationIfDecodable(*imageRecord) : EPI_Unknown;
 }
 
 }

@@ -183,8 +183,8 @@ void ImportDicomSeries::StoreTextsOf(ImportDicomImage& image, const std::shared_
     ClassifySeries();
 }
 
-// Makes this the window of the series, unless the user has chosen another one. A window that was guessed from the
-// images' values also stays if the file contains none.
+// Makes this the window of the series, unless the user has chosen another one. If the file contains no window, its
+// width is 0. This is stored, too, but doesn't replace a window that was guessed from the images' values.
 void ImportDicomSeries::SetWindowFromFile(const DicomWindow& windowInFile)
 {
     const bool isInFile = windowInFile.width > 0;
@@ -281,18 +281,19 @@ std::shared_ptr<ImportDicomImage> ImportDicomSeries::FindTypicalImage() const
     return ReadTypicalImage(*this);   // without the lock, because reading takes time
 }
 
-// Only true if that is already known: this reads no file.
+// Examines only the first image in slice order: images without pixels come last, so the others then have none either.
+// Reads no file, and returns false if that image was not read yet.
 bool ImportDicomSeries::HasNoPixels() const
 {
     MutexLock guard(childLock);
     auto image = typical;
-    if (!image && !children.empty())
+    if (!image && !children.empty())   // an archived series, which lists its images in slice order
         image = children.front();
     return image && image->GetGeometry().kind == ImageKind::Note;
 }
 
-// Called again whenever another image comes to represent the series. A series that once was a structure set or a dose
-// stays one.
+// Finds out whether the series is greyscale, a structure set or a dose. Called again whenever another image comes to
+// represent the series. A series that once was a structure set or a dose stays one.
 void ImportDicomSeries::ClassifySeries()
 {
     const int interpretation = GetPhotometricInterpretation();
