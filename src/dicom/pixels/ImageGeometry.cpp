@@ -111,7 +111,8 @@ std::optional<PixelSupport> FindPixelSupport(const ImageRecord& record, const St
     return support;
 }
 
-// An image whose file can't be read counts as a damaged slice.
+// Decides how much the image belongs to a scan; ImageKind explains the results. If the file can't be read, the image
+// counts as a damaged slice, so that the user is notified of it.
 ImageKind ClassifyImage(const ImageRecord& record)
 {
     const String sopClassUid = record.GetTagString(DCM_SOPClassUID);
@@ -139,7 +140,8 @@ std::array<double, 3> ReadSpacingMm(const ImageRecord& record)
     return spacingMm;
 }
 
-// Returns the image's position along its normal, by which images are sorted.
+// Returns the image's position along its normal, by which images are sorted. Each step is rounded to single precision.
+// Other rounding could change the order, because images with exactly equal locations are sorted by their numbers.
 float FindSliceLocationMm(const ImageGeometry& geometry)
 {
     const glm::dvec3 normal = NormalOf(geometry.direction);

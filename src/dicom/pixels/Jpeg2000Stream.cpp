@@ -38,7 +38,7 @@ struct CodingStyle {
 };
 
 // Reads the style from `position` on: the number of levels, the width and height of the blocks, two bytes that don't
-// matter here, and, if `hasPrecincts`, one byte for each resolution.
+// matter here, and, if `hasPrecincts`, the precinct size of each resolution. Otherwise precincts have the largest size.
 CodingStyle ReadCodingStyle(Bytes stream, size_t position, bool hasPrecincts)
 {
     const auto byteAt = [&](size_t offset) { return ReadBigEndian(stream, position + offset, 1); };
@@ -48,7 +48,7 @@ CodingStyle ReadCodingStyle(Bytes stream, size_t position, bool hasPrecincts)
     style.log2BlockHeight = int(byteAt(2) & 15) + 2;
     for (size_t resolution = 0; hasPrecincts && resolution <= style.levels; ++resolution) {
         const auto precinct = int(byteAt(5 + resolution));
-        style.precincts[resolution] = {precinct & 15, precinct >> 4};
+        style.precincts[resolution] = {precinct & 15, precinct >> 4};   // width and height, with four bits each
     }
     return style;
 }
@@ -59,12 +59,13 @@ double CountBlocksAlong(double picturePixels, int log2PixelsPerBlock)
     return std::ceil(std::ldexp(picturePixels, -log2PixelsPerBlock));
 }
 
-// Returns how many code blocks one resolution of the picture has. `columns` and `rows` are those of the whole picture.
-// All other sizes are powers of two, and stored as their exponents.
+// Returns into how many code blocks one resolution of the picture is divided: the decoder needs memory for each block.
+// `columns` and `rows` are those of the whole picture. All other sizes are powers of two, and stored as their
+// exponents.
 double CountCodeBlocks(const CodingStyle& style, size_t resolution, double columns, double rows)
 {
-    // The lowest resolution is a single band. Each higher one has three bands, half as wide and high as itself, so that
-    // a block of a band covers twice its own width and height.
+    // The lowest resolution is stored as a small picture. Each higher one adds its details in three pictures, called
+    // bands, which are half as wide and high as itself. So a block of these covers twice its own width and height.
     const bool isLowest = resolution == 0;
     const int bands = isLowest ? 1 : 3;
     const int log2BandReduction = isLowest ? 0 : 1;
@@ -101,7 +102,8 @@ enum StreamMarker : size_t {
     EndOfStream = 0xFFD9
 };
 
-// `segment` is the position of a segment with a coding style.
+// Reads the coding style, which contains the size of the code blocks, from the segment at this position. The segment is
+// for all samples of a pixel, or for one of them.
 CodingStyle ReadCodingStyleSegment(Bytes stream, size_t segment)
 {
     struct Offsets {
@@ -132,7 +134,8 @@ size_t ReadSegmentLength(Bytes stream, size_t segment)
     return length;
 }
 
-// Checks every coding style in the stream: the main header contains one, but each tile may define its own.
+// Throws if a coding style in the stream makes so many code blocks that the decoder would need too much memory. The
+// main header contains one style, but each tile may define its own.
 void CheckCodingStyles(Bytes stream, double columns, double rows)
 {
     size_t endOfTile = 0;           // of the latest tile whose header was read
@@ -188,6 +191,7 @@ void CheckTileCount(Bytes stream)
 
 }
 
+// Finds the stream, and throws if one of the checks fails. If there is no stream, the first check finds it too short.
 Bytes FindJpeg2000Stream(Bytes compressedFrame, size_t columns, size_t rows, size_t samples)
 {
     constexpr std::array<uint8_t, 4> beginning{0xFF, 0x4F, 0xFF, 0x51};   // the markers of the stream and of its size

@@ -178,7 +178,8 @@ void AddTileSize(FrameItems& tiles, const PixelArea& tile)
     tiles.shared = {item};
 }
 
-// For files with `slicePositions`, whose manufacturer stores an item with the position of each tile.
+// Describes the tiles of a manufacturer that stores an item with the position of each tile. Returns no tiles if that
+// many would not fill the mosaic exactly.
 FrameItems DescribeStoredTiles(DcmDataset& mosaic, const std::vector<DicomItemHandle>& storedPositions)
 {
     constexpr bool omitsEmptyRows = true;
@@ -192,7 +193,9 @@ FrameItems DescribeStoredTiles(DcmDataset& mosaic, const std::vector<DicomItemHa
     return tiles;
 }
 
-// For files with a `fieldList`. Their manufacturer stores no positions of tiles, so these are computed.
+// Describes the tiles of a manufacturer that stores only their number, the position of the mosaic and the direction of
+// the slices: the positions of the tiles are computed from these. Returns no tiles if their number or the direction is
+// missing, or if that many tiles would not fill the mosaic exactly.
 FrameItems DescribeComputedTiles(DcmDataset& mosaic)
 {
     const size_t tileCount = CountTiles(mosaic);

@@ -235,7 +235,8 @@ ImageGeometry ReadSize(DcmItem& dataset)
 }
 
 // A file of a few bytes may declare a huge picture, which wouldn't fit into memory. Returns false if `bytes`, the size
-// of all frames together, are too few for the declared size. There must be at least one frame.
+// of all frames together, are too few for the declared size. The first check refuses frames that are too large, and the
+// second one too many frames. There must be at least one frame.
 bool IsPlausibleCompressedSize(size_t bytes, const ImageGeometry& declared)
 {
     const auto frames = size_t(declared.frames);

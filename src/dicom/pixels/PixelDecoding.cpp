@@ -118,6 +118,7 @@ bool HasAllPixels(const DicomImage& picture, const ImageGeometry& declared)
 
 }
 
+// Whether there are pixels, and a decoder for them if they are compressed. Doesn't decode them.
 bool CanDecode(DcmDataset& dataset)
 {
     DcmElement* pixelData = nullptr;
@@ -126,7 +127,8 @@ bool CanDecode(DcmDataset& dataset)
     if (!hasPixels)
         return false;
     const bool isCompressed = FindCompressedFragments(*pixelData) != nullptr;
-    return !isCompressed || DcmCodecList::canChangeCoding(dataset.getOriginalXfer(), EXS_LittleEndianExplicit);
+    constexpr E_TransferSyntax uncompressed = EXS_LittleEndianExplicit;
+    return !isCompressed || DcmCodecList::canChangeCoding(dataset.getOriginalXfer(), uncompressed);
 }
 
 // If the image has a lookup table, the toolkit applies it while it decodes the pixels, so their values stay as they
