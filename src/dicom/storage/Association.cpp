@@ -175,10 +175,11 @@ public:
     std::string bytes;
 
 private:
-    // If this fails, good() returns false from then on.
+    // If there is no memory for the data, good() returns false from then on, because memory.HasRoom() is then false or
+    // `hasFailed` is true.
     void Append(const void* data, offile_off_t length)
     try {
-        if (memory.Add(length))   // otherwise memory.HasRoom() is false from now on
+        if (memory.Add(length))
             bytes.append(static_cast<const char*>(data), length);
     } catch (const std::bad_alloc&) {
         hasFailed = true;
@@ -223,7 +224,8 @@ OFCondition ReceiveDataset(T_ASC_Association* association, T_ASC_PresentationCon
     return parsing == EC_MemoryExhausted ? DIMSE_OUTOFRESOURCES : parsing;
 }
 
-// Saves the instance, and emits FileReceived, even if the file could not be written. Returns the status for the sender.
+// Saves the instance, and emits FileReceived. Emits it even if the file could not be written, so listeners must expect
+// that there is no file at this path. Returns the status for the sender.
 uint16_t StoreInstance(StorageServer& server, DcmFileFormat& file, const T_DIMSE_C_StoreRQ& request)
 try {
     const uint16_t status = CheckInstance(*file.getDataset(), request);
@@ -237,13 +239,13 @@ try {
     return STATUS_STORE_Refused_OutOfResources;
 }
 
-// Notifies the user that a part of this sender's study is missing: `isLost` means that there was no room for the latest
-// image. If several images in a row are lost, the user is only notified of the first one.
-void ReportLostImage(StorageServer& server, Peer& peer, T_ASC_Association* association, bool isLost)
+// Called after each image. `isLatestLost` means that there was no room for it. The user is then notified that a part of
+// this sender's study is missing, but only once if several images in a row are lost.
+void TrackLostImages(StorageServer& server, Peer& peer, T_ASC_Association* association, bool isLatestLost)
 {
     const bool wasPreviousLost = peer.hasLostImage;
-    peer.hasLostImage = isLost;
-    if (isLost && !wasPreviousLost)
+    peer.hasLostImage = isLatestLost;
+    if (isLatestLost && !wasPreviousLost)
         server.EmitTransferIncomplete(association->params->DULparams.callingAPTitle);
 }
 
@@ -285,7 +287,7 @@ OFCondition ReceiveAndStore(StorageServer& server, Peer& peer, T_ASC_Association
         return receiving;
 
     const uint16_t storeStatus = StoreIfThereIsRoom(server, file, request, receiving.good());
-    ReportLostImage(server, peer, association, storeStatus == STATUS_STORE_Refused_OutOfResources);
+    TrackLostImages(server, peer, association, storeStatus == STATUS_STORE_Refused_OutOfResources);
     return SendStoreResponse(association, context, request, storeStatus);
 }
 
@@ -446,11 +448,12 @@ void ServePeer(StorageServer& server, Peer& peer, T_ASC_Network* network, const 
 {
     T_ASC_Association* association = nullptr;
     const OFCondition receiving = ReceiveAssociation(network, entry.useTLS, association);
-    const bool isConnected = peer.stage != Peer::Accepting;   // the transport layer has changed the stage
+    // The transport layer changes the stage as soon as it has accepted the connection.
+    const bool isConnected = peer.stage != Peer::Accepting;
     if (receiving.good()) {
         peer.SetStage(Peer::Associated);
         RunLogged("StoreSCP::RunServer", [&] { ServeAssociation(server, peer, association, entry.title); });
-    } else if (isConnected) {   // otherwise, the service's own thread logs the failure
+    } else if (isConnected) {   // otherwise, AcceptPeers logs that no connection could be accepted
         OFLOG_ERROR(StorageLog(), "Receiving Association failed: " << Dump(receiving));
     }
     DeleteAssociation(association);

@@ -19,7 +19,7 @@ void RunPeer(Peer& peer, const std::function<void(Peer&)>& task)
     EnableStackOverflowReports();
     Peer::OfThisThread = &peer;   // by which the transport layer finds the peer
     task(peer);
-    peer.socket.Set(nullptr);
+    peer.socket.Set(nullptr);   // frees its descriptor now, and not only when the peer is removed
     const bool wasAccepted = peer.stage != Peer::Accepting;
     // The last step: once JoinIfEnded sees one of these stages, the service's thread waits for the end of this one.
     peer.SetStage(wasAccepted ? Peer::Disconnected : Peer::NotAccepted);

@@ -70,8 +70,8 @@ String NameOfVersion(const String& digest, int version)   // "DIGEST.dcm", "DIGE
 
 enum class Saving { Done, Failed, NameIsTaken };
 
-// Gives a file its final name, but never replaces another file. An incomplete file is not renamed. But it also needs a
-// free name, because SaveInstance returns the path that the file would have got.
+// Gives a file its final name, unless another file has that name. For an incomplete file, only finds out whether the
+// name is free: SaveInstance returns the path that the file would have got.
 Saving RenameUnlessTaken(const std::string& path, const std::string& newPath, bool isComplete)
 {
     static Mutex fileNamesLock;   // otherwise two threads could find the same free name
@@ -92,8 +92,9 @@ bool WriteInstance(DcmFileFormat& file, const std::string& path)
     return writing.good();
 }
 
-// Gives the temporary file its final name. If a file with the same dataset already has that name, it is kept instead.
-// The temporary file only remains if the name is taken by another dataset, so that the next name can be tried.
+// Gives the temporary file its final name. If a file with the same dataset has that name, the instance was received
+// before: this also counts as Done, and the temporary file is deleted. If another dataset has the name, returns
+// NameIsTaken, and keeps the temporary file, so that the caller can try the next name.
 Saving SaveUnderName(const std::string& temporaryPath, const std::string& newPath, bool isComplete)
 {
     const Saving renaming = RenameUnlessTaken(temporaryPath, newPath, isComplete);

@@ -51,6 +51,7 @@ void StorageServer::Run()
 {
     EnableStackOverflowReports();
     RunLogged("StoreSCP::StartServer", [this] { ClaimFolderAndServe(); });
+    // After a normal stop, the state is Failed, too: nothing more can be received.
     state = outputFolder->HasFolder() ? StoreSCP::State::Failed : StoreSCP::State::NoFolder;
     RunLogged("StoreSCP::StopServer", [this] { outputFolder->Discard(); });
 }
@@ -183,7 +184,7 @@ void StorageServer::AcceptPeers(T_ASC_Network* network, const StoreScpSettingsEn
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
         peers.RemoveEndedAndOverdue();
     }
-    state = StoreSCP::State::Trying;
+    state = StoreSCP::State::Trying;   // no longer listening; Run sets the final state
 }
 
 }

@@ -26,9 +26,9 @@ public:
     explicit PeerConnection(std::shared_ptr<SocketHandle> handle, Arguments... arguments)
         : Connection(arguments...), socket(std::move(handle))
     {
-        socket->SendAtOnce();
-        peer.socket.Set(socket);
-        peer.SetStage(Peer::Requesting);   // last, because the service's thread may then close peer.socket
+        socket->SendAtOnce();              // disables Nagle's algorithm
+        peer.socket.Set(socket);           // through which the service's thread can disconnect the peer
+        peer.SetStage(Peer::Requesting);   // last, because from now on, the service's thread may do so
     }
 
     // Returns how many bytes were read. Fails once the peer has sent more than peer.bytesAllowed, which limits the size
@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    Peer& peer = *Peer::OfThisThread;   // set by PeerThreads
+    Peer& peer = *Peer::OfThisThread;   // the record of this connection, which PeerThreads has made
     const std::shared_ptr<SocketHandle> socket;
 };
 
