@@ -227,7 +227,7 @@ void SeriesImport::AddFlawsOf(const std::shared_ptr<SeriesVolume>& volume, const
 {
     if (const String lines = report.DescribeFlaws(); !lines.empty())
         flaws.push_back({volume, " is not shown as it was scanned.\n" + lines});
-    if (const String line = report.DescribeReplaced(); !line.empty())
+    if (const String line = report.DescribeReplacedImages(); !line.empty())
         flaws.push_back({volume, ": " + line});
 }
 

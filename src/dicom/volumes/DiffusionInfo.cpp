@@ -41,7 +41,7 @@ const DiffusionSource sources[] = {
 
 // Converts a gradient from Axes::Encoding to Axes::Image. Whether the phase or the frequency is encoded along the
 // image's rows depends on the scan. If it is the phase, both directions are turned by 90 degrees within the image: this
-// exchanges them, and reverses one.
+// exchanges them, and reverses one. The third number is measured against the image's normal, so its sign changes.
 std::array<double, 3> EncodingToImageAxes(const std::array<double, 3>& gradient, bool isPhaseAlongRows)
 {
     const auto [frequency, phase, againstNormal] = gradient;
@@ -61,6 +61,8 @@ std::array<double, 3> ImageToPatientAxes(const std::array<double, 3>& gradient, 
     return inPatient;
 }
 
+// Converts the direction of a diffusion gradient to the patient's axes. `axes` are those in which the manufacturer has
+// stored it.
 std::array<double, 3> ToPatientAxes(const std::array<double, 3>& gradient, Axes axes, ImportDicomImage& image)
 {
     if (axes == Axes::Patient)

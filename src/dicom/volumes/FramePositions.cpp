@@ -55,13 +55,13 @@ std::vector<double> ReadOffsetsMm(ImportDicomImage& image, const ImageGeometry& 
     return listedMm;
 }
 
-// Most files contain the distances of the frames along the image's normal. But some contain heights instead: z
-// coordinates of the patient. The first of these is then the height of the image itself.
-bool AreHeights(const std::vector<double>& offsetsMm, const ImageGeometry& image)
+// Most files contain the distances of the frames along the image's normal. But some contain z coordinates of the
+// patient instead. The first of these is then the z coordinate of the image itself.
+bool AreZCoordinates(const std::vector<double>& offsetsMm, const ImageGeometry& image)
 {
     constexpr double roundingMm = 0.02;
-    const double imageHeightMm = image.positionMm[2];
-    return offsetsMm[0] != 0 && std::abs(offsetsMm[0] - imageHeightMm) < roundingMm;
+    const double imageZMm = image.positionMm[2];
+    return offsetsMm[0] != 0 && std::abs(offsetsMm[0] - imageZMm) < roundingMm;
 }
 
 void MoveImage(ImageGeometry& image, const glm::dvec3& direction, double distanceMm)
@@ -92,11 +92,11 @@ std::vector<ImageGeometry> FindFramePositions(ImportDicomImage& image)
         throw std::runtime_error("its frames make no stack");
 
     const glm::dvec3 normal = NormalOf(first.direction);
-    // Distances are measured along the normal, but heights towards the head, and so against a normal that points to the
-    // feet.
+    // Distances are measured along the normal, but z coordinates towards the head. So if the normal points to the feet,
+    // z coordinates are measured against it.
     constexpr double cosineOf60Degrees = 0.5;   // the largest angle between such a normal and the patient's axis
     const bool pointsToFeet = normal.z < -cosineOf60Degrees;
-    const bool runAgainstNormal = pointsToFeet && AreHeights(offsetsMm, first);
+    const bool runAgainstNormal = pointsToFeet && AreZCoordinates(offsetsMm, first);
     const glm::dvec3 stackDirection = runAgainstNormal ? -normal : normal;
 
     std::vector frames(offsetsMm.size(), first);

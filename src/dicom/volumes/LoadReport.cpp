@@ -39,14 +39,14 @@ String LoadReport::DescribeFlaws() const
     return lines;
 }
 
-// Returns a line for the user, or an empty text. Of several copies of an image, only the latest is loaded. If that is
-// at another position, the volume lacks a slice at the position of the older one.
-String LoadReport::DescribeReplaced() const
+// Returns a line for the user about images that were not loaded, because a later image has the same UID, but another
+// position: the volume lacks their slices. Empty if there are none.
+String LoadReport::DescribeReplacedImages() const
 {
-    if (replacedCount == 0)
+    if (replacedImageCount == 0)
         return "";
-    return "Images that gave way to a later one with the same UID, which lies elsewhere: " + String(replacedCount) +
-           ".\n";
+    return "Images that gave way to a later one with the same UID, which lies elsewhere: " +
+           String(replacedImageCount) + ".\n";
 }
 
 // Returns which of the images at each position the volume shows, such as "echo time 9, of up to 2 images at each

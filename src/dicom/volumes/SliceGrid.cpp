@@ -114,7 +114,7 @@ std::vector<double> FindGapsMm(const std::vector<double>& heightsMm)
 
 // Gives the grid evenly spaced slices between the first and the last image, although the images are unevenly spaced.
 // ResampleEvenly later interpolates these slices between the images, and needs their heights for this.
-void SpaceSlicesEvenly(const std::vector<double>& heightsMm, const std::vector<double>& gapsMm, SliceGrid& grid)
+void PrepareResampling(const std::vector<double>& heightsMm, const std::vector<double>& gapsMm, SliceGrid& grid)
 {
     const double lengthMm = heightsMm.back();
     grid.size[2] = uint64_t(std::round(lengthMm / ChooseStepMm(gapsMm, lengthMm))) + 1;
@@ -163,11 +163,11 @@ static SliceGrid MakeGridOfLowestImage(const std::vector<ImageGeometry>& images,
     return grid;
 }
 
-// Sets the distance between the slices. If the images are unevenly spaced, also sets the number of slices, and reports
-// gaps where an image seems to be missing. The slice thickness in the files is not used for the distance, because that
-// of some scanners doesn't include the gaps. `heightsMm` are those of the images above the first one.
-static void SpaceSlices(const std::vector<double>& heightsMm, double lengthMm, const std::vector<ImageGeometry>& images,
-                        SliceGrid& grid)
+// Sets the distance between the slices by the heights of the images above the first one, because the slice thickness of
+// some scanners doesn't include the gaps. If the images are unevenly spaced, also sets the number of slices, and
+// reports gaps where an image seems to be missing.
+static void SetSliceDistance(const std::vector<double>& heightsMm, double lengthMm,
+                             const std::vector<ImageGeometry>& images, SliceGrid& grid)
 {
     grid.spacingMm[2] = lengthMm / double(heightsMm.size() - 1);
     if (AreEvenlySpaced(heightsMm, grid.spacingMm[2]))
@@ -181,7 +181,7 @@ static void SpaceSlices(const std::vector<double>& heightsMm, double lengthMm, c
         const auto [narrowest, widest] = std::ranges::minmax(gapsMm);
         grid.gapsMm = {narrowest, widest};   // reported to the user
     }
-    SpaceSlicesEvenly(heightsMm, gapsMm, grid);
+    PrepareResampling(heightsMm, gapsMm, grid);
 }
 
 // Makes the grid of a volume in which each image is at its own position. All images must have the same direction and
@@ -206,7 +206,7 @@ SliceGrid MakeSliceGrid(const std::vector<ImageGeometry>& images)
     const double lengthMm = isStraight ? glm::length(axes * offsetsMm.back()) : heightsMm.back();
     const bool hasSeveralPositions = lengthMm > 0;   // false for a single image
     if (hasSeveralPositions)
-        SpaceSlices(heightsMm, lengthMm, images, grid);
+        SetSliceDistance(heightsMm, lengthMm, images, grid);
     return grid;
 }
 

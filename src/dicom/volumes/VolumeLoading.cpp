@@ -266,7 +266,7 @@ FloatImage::Pointer LoadLargestStack(const ImageList& withCopies, LoadReport& re
         throw std::runtime_error(NoUsablePosition);
     report.furtherStacks.assign(stacks.begin() + 1, stacks.end());
     report.leftOutCount = AreOrientationImages(leftOver, stacks[0]) ? 0 : leftOver.size();
-    report.replacedCount = CountImagesAtLostPositions(withCopies, images);
+    report.replacedImageCount = CountImagesAtLostPositions(withCopies, images);
     return LoadStack(stacks[0], report);
 }
 
@@ -275,7 +275,7 @@ void LogNotes(const String& seriesName, const LoadReport& report)
     const String shownImages = report.DescribeImageSet();
     if (!shownImages.empty())
         Log(seriesName + "shown is " + shownImages);
-    const String notes = report.DescribeFlaws() + report.DescribeReplaced();
+    const String notes = report.DescribeFlaws() + report.DescribeReplacedImages();
     if (!notes.empty())
         Log(seriesName + notes);
 }
