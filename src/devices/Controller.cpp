@@ -87,7 +87,7 @@ void Controller::Report(const PadState& now, const PadState& before)
 
     const auto reportTrigger = [this](ControllerButton trigger, uint8_t position, uint8_t formerPosition) {
         constexpr double fullyPressed = 255;
-        if (position != formerPosition || formerPosition > HeldTrigger)
+        if (position != formerPosition || formerPosition > HeldTrigger)   // has moved, or is still held
             ButtonSignal(trigger, position / fullyPressed);
     };
     reportTrigger(LeftTrigger, now.leftTrigger, before.leftTrigger);

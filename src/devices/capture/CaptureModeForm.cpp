@@ -11,6 +11,7 @@ CaptureModeForm::CaptureModeForm(String name, int top, int left, int width, int 
 {
 }
 
+// The document handles `reverted`: it ends the capture mode, and shows the hidden forms again.
 void CaptureModeForm::Connect()
 {
     Form::Connect();

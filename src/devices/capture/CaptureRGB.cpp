@@ -83,7 +83,7 @@ bool CaptureRGB::Initialize()
     if (!LoadLibrary())
         return false;
     const InputChoice choice = SelectInput();
-    bitmap.header = DescribeFrame(choice.width, choice.height);
+    bitmap.header = DescribeFrame(choice.lastInputWidth, choice.lastInputHeight);
     Receiver = this;   // before the start, because frames may arrive at once
     if (StartCapture(choice.index) != 0) {
         Log("Start Capture failed, after proper initialization");
@@ -99,9 +99,7 @@ static bool IsUsableSignal(uint32_t signalType)
     return signalType != noSignal && signalType != unusableSignal;
 }
 
-// Chooses the last input with a signal. If there is none, or after an error, chooses the first input. The size in the
-// result is always that of the input about which the library was asked last. Only Initialize uses it, to describe the
-// library's buffers.
+// Chooses the last input with a signal. If there is none, or after an error, chooses the first input.
 CaptureRGB::InputChoice CaptureRGB::SelectInput()
 {
     InputChoice choice;
@@ -114,7 +112,8 @@ CaptureRGB::InputChoice CaptureRGB::SelectInput()
     uint32_t lastWithSignal = 0;
     for (uint32_t index = 0; index < count; ++index) {
         uint32_t signalType = 0, refreshRate = 0;
-        if (library->RGBGetInputSignalType(index, &signalType, &choice.width, &choice.height, &refreshRate) != 0) {
+        if (library->RGBGetInputSignalType(index, &signalType, &choice.lastInputWidth, &choice.lastInputHeight,
+                                           &refreshRate) != 0) {
             Log(String::Format("Unable to get Input Signal Types: %u iteration %u", count, index));
             return choice;
         }
@@ -187,18 +186,17 @@ static uint32_t LogIfFailed(const char* message, uint32_t error)
     return error;
 }
 
-// Closes the input, even if the library can't stop the capture. Returns 0 or the error from closing it. Frames that
-// still arrive meanwhile are ignored.
+// Closes the input, even if the library can't stop the capture. Returns 0 or the error from closing it.
 uint32_t CaptureRGB::StopCapture()
 {
     MutexLock guard(controlLock);
     if (!input)
         return 0;
-    picture.Close();
+    picture.Close();   // frames that still arrive are ignored
     constexpr uint32_t isOff = 0;
     const uint32_t bufferError = library->RGBUseOutputBuffers(input, isOff);
     LogIfFailed("RGB StopCapture Error 1 : ", bufferError);
-    if (bufferError == 0)
+    if (bufferError == 0)   // the output buffers are off now
         returnsBuffers = false;
     LogIfFailed("RGB StopCapture Error 2 : ", library->RGBStopCapture(input));
     const RGBHandle closedInput = std::exchange(input, 0);
@@ -237,8 +235,8 @@ void CaptureRGB::RefreshCaptureInfo()
     library->RGBGetCaptureState(input, &captureState);
 }
 
-// Requests this size from the library. Returns false if the library refuses it. If the library reports beforehand that
-// the width is impossible, only the height is requested, and the result doesn't depend on the width.
+// Requests this size from the library. If the library reports that the width is impossible, only the height is
+// requested. Returns false if the library refuses what was requested.
 static bool RequestSize(const CaptureLibrary& library, RGBHandle input, uint32_t width, uint32_t height)
 {
     const bool isWidthPossible = library.RGBTestCaptureWidth(input, width) == 0;
@@ -276,7 +274,7 @@ void CaptureRGB::OnFrameCaptured(uintptr_t, RGBHandle input, RGBFrameHeader* hea
         return;
     const bool isUsed = device->picture.AddFrame(header, pixels);   // copies the pixels
     const bool mustReturnBuffer = device->returnsBuffers && pixels;
-    if (mustReturnBuffer)   // the library fills it with a later frame
+    if (mustReturnBuffer)   // also that of an unused frame: the library fills it with a later one
         device->library->RGBChainOutputBuffer(input, &device->bitmap.header, pixels);
     if (isUsed)
         ++device->framesGrabbed;

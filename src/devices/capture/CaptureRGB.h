@@ -40,7 +40,7 @@ public:
 private:
     struct InputChoice {
         uint32_t index = 0;
-        uint32_t width = 0, height = 0;   // the size of the last input, even if another one is chosen
+        uint32_t lastInputWidth = 0, lastInputHeight = 0;   // of the last checked input, even if another one is chosen
     };
     bool LoadLibrary();
     InputChoice SelectInput();

@@ -69,6 +69,7 @@ void CaptureRGB::LoadSettings()
 
     overlay.Set({.left = 0, .top = 0, .width = captureWidth.value, .height = captureHeight.value});
     const bool isFileOfAnotherProgram = isValidXml;   // it can be read, but contains something else
+    // Renames an unusable file, so that a new one can take its place. A file of another program must stay.
     const bool mayWrite = MoveUnusableSettingsAside(SettingsPath(), isFileOfAnotherProgram);
     if (mayWrite)
         SaveSettings();
