@@ -87,8 +87,8 @@ static glm::ivec2 FindCornerBelowRoot(HeadControl& root, const std::shared_ptr<C
     const auto path = root.GetPathTo(control);
     if (path.empty())
         return glm::ivec2(0);
-    // ToChildCoordinates converts positions only as part of a mouse event. The corner of the GUI is at (0, 0), and so
-    // at a negative position in the coordinates of the control's parent.
+    // The control's position is relative to its parent. So the corner of the GUI is converted to the same coordinates,
+    // as the position of a mouse event, and the result is the distance between both corners.
     const MouseEventArgs guiCorner(0, 0);
     const MouseEventArgs guiCornerInParent = Control::ToChildCoordinates(guiCorner, path, control);
     return glm::ivec2(control->GetLeft() - int(guiCornerInParent.x), control->GetTop() - int(guiCornerInParent.y));

@@ -22,15 +22,16 @@ ControlDrawingScope::Visible ControlDrawingScope::VisibleInParent(const ControlD
     return parentScope ? parentScope->visible : Visible{-unlimited, -unlimited, unlimited, unlimited};
 }
 
-// Moves OpenGL's origin by (left, top) until this object is destroyed. The scopes of a thread are nested: `outer` is
-// that in which the parent is being drawn, or null.
+// Moves OpenGL's origin by (left, top) until this object is destroyed: its member `matrix` has saved the previous
+// origin, and restores it. The scopes of a thread are nested: `outer` is that in which the parent is being drawn, or
+// null.
 ControlDrawingScope::ControlDrawingScope(const Control& control, int left, int top)
     : control(control), x(currentScope ? currentScope->x + left : left), y(currentScope ? currentScope->y + top : top),
       outer(currentScope)
 {
     const Visible inParent = VisibleInParent(outer);
     visible = {inParent.left - left, inParent.top - top, inParent.right - left, inParent.bottom - top};
-    glTranslated(left, top, 0);   // `matrix` undoes this
+    glTranslated(left, top, 0);
     currentScope = this;
 }
 

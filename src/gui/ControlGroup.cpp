@@ -12,8 +12,7 @@ ControlGroup::ControlGroup(String name, int top, int left, int width, int height
 {
 }
 
-// Adds a member at the end of the row or column. If the member is a layout, the widgets in it become children of the
-// group, but not the layout itself.
+// Adds a member at the end of the row or column. Of a layout, only the widgets in it become children of the group.
 void ControlGroup::Add(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -23,7 +22,7 @@ void ControlGroup::Add(const std::shared_ptr<Control>& member)
     Relayout();
 }
 
-// Adds a member at the end of the row or column. Even a layout becomes a child of the group itself, unlike in Add.
+// Like Add, but a layout becomes a child itself, instead of the widgets in it.
 void ControlGroup::AddAsChild(const std::shared_ptr<Control>& member)
 {
     if (!member)
@@ -58,7 +57,7 @@ void ControlGroup::Relayout()
 }
 
 // Sorts the children with sortFunction. Without one, they keep the order in which they were added. `layout` places the
-// members in the order of its own list, so that list must get the same order.
+// members in the order of its own list, which must therefore be sorted, too.
 void ControlGroup::Sort()
 {
     MutexLock guard(lock);
@@ -68,7 +67,7 @@ void ControlGroup::Sort()
     if (direct)
         layout->SortChildren(sortFunction);   // its list contains the children themselves
     else
-        RefillLayout();
+        RefillLayout();   // its list contains a layout around each child
 }
 
 // The list of `layout` contains a stretching layout around each child. sortFunction can't compare these, so they are

@@ -30,8 +30,8 @@ void FillBox(double left, double top, double right, double bottom)
     glEnd();
 }
 
-// Draws the outline of a box whose top left corner is the origin. OpenGL smooths the lines: each covers half of the
-// pixels on both sides of its coordinates. So the top and the right line extend half a pixel beyond the box.
+// Draws the outline of a box whose top left corner is the origin. The top and the right line are exactly on the edges
+// of the box, and so half of their thickness is outside. The left and the bottom line are one pixel further inside.
 void DrawOutline(int width, int height)
 {
     constexpr int left = 1, top = 0;

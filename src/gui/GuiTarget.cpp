@@ -44,6 +44,7 @@ static bool CheckFramebufferStatus()
     GLint samples = 0;
     glGetIntegerv(GL_SAMPLES, &samples);
     const bool isMultisampling = glIsEnabled(GL_MULTISAMPLE);
+    // For example "(1, 4)": multisampling is on, with four samples for each pixel.
     Log("Framebuffer Complete: Samples (" + String(isMultisampling) + ", " + String(samples) + ")");
     return true;
 }

@@ -114,7 +114,7 @@ static int ScaleForPassiveStereo(int viewWidth)
     return std::max(100, ScaleToFit(toolbarWidth, std::max(viewWidth, 1)));
 }
 
-// Returns `percent`, or a higher scale if the toolbar would otherwise be cut off.
+// Returns `percent`, or a higher scale if the toolbar would otherwise be cut off: a higher scale makes it smaller.
 static int ScaleForFullScreen(int percent, int viewWidth)
 {
     if (viewWidth <= 0)

@@ -94,7 +94,8 @@ static bool IsChosenOrHasContent(const String& path, const String& chosenFile)
     return path == chosenFile || GetFileSize(path) > 0;
 }
 
-// Reads the file of each type whose path is `base` with the type's extension. This doesn't change the scene yet.
+// Reads the file of each type whose path is `base` with the type's extension. This is the first step for each file. The
+// second one, which changes the scene, follows later, and only for files that could be read (CanFinish).
 LoadForm::FileSet LoadForm::ReadFiles(const FileTypes& types, const String& base, const String& chosenFile,
                                       LoadMode mode)
 {

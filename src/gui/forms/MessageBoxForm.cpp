@@ -232,6 +232,7 @@ std::shared_ptr<Control> MessageBoxForm::FitMessage(const String& message)
     constexpr int minWidth = 100;
     const int usualWidth = std::max(GuiWidth() / 4 - widthBesideMessage, minWidth);
     std::shared_ptr<Control> shownMessage = label;
+    // A message that is too high for the window gets a wider label, and at last a scroller.
     if (!FitIntoHeight(*label, message, {usualWidth, GuiWidth() / 2, maxWidth}, maxHeight)) {
         PutLabelIntoScroller(maxWidth, maxHeight);
         shownMessage = scroller;

@@ -198,10 +198,11 @@ void MinimalForm::StartSlide(DockState newState)
 }
 
 // Returns by how many pixels a sliding form moves in this frame, with the sign of the remaining distance. That is about
-// half of the remaining distance, but at first no more than half a pixel for each millisecond since the slide began.
+// half of the remaining distance, but less at first.
 static int SlideStep(int remaining, int64_t elapsedMs)
 {
-    int pixels = static_cast<int>(std::min<int64_t>(elapsedMs, std::abs(remaining)));
+    const int64_t maxPixels = elapsedMs;   // one for each millisecond since the slide began
+    int pixels = static_cast<int>(std::min<int64_t>(maxPixels, std::abs(remaining)));
     if (pixels > 2)
         pixels = pixels / 2 + 1;   // a little more than half of the way, so that the form does arrive
     return remaining < 0 ? -pixels : pixels;
@@ -220,7 +221,8 @@ void MinimalForm::Slide()
     }
 }
 
-// Lets the hidden form slide into the window. Does nothing if it is visible or already sliding.
+// Lets the hidden form slide into the window, in front of the other forms. Does nothing if it is visible or already
+// sliding.
 void MinimalForm::Expand()
 {
     if (dockState != Collapsed)
@@ -261,23 +263,23 @@ bool MinimalForm::UpdateHideDelay()
     return nowMs - lastHoverMs > hideDelayMs;
 }
 
-// Begins a slide if the form is hidden and should be open, or the other way round.
-void MinimalForm::StartSlideIfNeeded(bool hidesByItself)
+// Brings the form back if it is hidden, but must stay open. Hides it if it may hide, and isn't used at the moment.
+void MinimalForm::StartSlideIfNeeded(bool mayHide)
 {
-    const bool isDelayOver = UpdateHideDelay();
-    if (dockState == Collapsed && !hidesByItself)
+    const bool isDelayOver = UpdateHideDelay();   // must be called in each frame
+    if (dockState == Collapsed && !mayHide)
         Expand();
-    else if (dockState == Expanded && hidesByItself && isDelayOver && !IsAnyPopupOpen())
+    else if (dockState == Expanded && mayHide && isDelayOver && !IsAnyPopupOpen())
         StartSlide(Collapsing);
 }
 
 // Runs in each frame while the form is docked: hides it or brings it back, and places it and its tab.
 void MinimalForm::UpdateDocked()
 {
-    const bool hidesByItself = GetAutoHide();
-    if (hidesByItself)
+    const bool mayHide = GetAutoHide();
+    if (mayHide)
         PlaceKeepOpenBox();
-    StartSlideIfNeeded(hidesByItself);
+    StartSlideIfNeeded(mayHide);
     const bool isSliding = dockState == Collapsing || dockState == Expanding;
     if (isSliding)
         Slide();
@@ -313,7 +315,7 @@ void MinimalForm::DockBack()
     movableVertically = dockedGeometry.movableVertically;
     SetAutoHide(false);
     dockState = Expanded;
-    floating = false;
+    floating = false;   // before SetBounds, which then leaves no room for a title bar
     SetBounds(dockedGeometry.top, dockedGeometry.left, dockedGeometry.width, dockedGeometry.height);
 }
 
@@ -356,7 +358,7 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 {
     const bool isHiding = !floating && dockState == Collapsing;
     if (isHiding) {
-        heldHandle = 0;   // nothing is being dragged
+        heldHandle = 0;   // the previous drag has ended, as in Form::OnMouseMove
         event.handled = true;
         return;
     }

@@ -62,7 +62,7 @@ private:
     void Slide();
     void UpdateFloating();
     void UpdateDocked();
-    void StartSlideIfNeeded(bool hidesByItself);
+    void StartSlideIfNeeded(bool mayHide);
     bool UpdateHideDelay();
     bool IsOnTabOfHiddenForm(MouseEventArgs event) const;
     void DragAlongEdge(const MouseEventArgs& event);

@@ -23,8 +23,8 @@ void ProgressBarControl::SetMessage(String message)
     StoreText(std::move(message));
 }
 
-// Returns true once every 10 milliseconds, for only one of all callers. So if several bars move, each moves more
-// slowly.
+// Returns whether a bar that moves by itself may now move one step further. All such bars share one step every 10
+// milliseconds: if there are several, each moves more slowly.
 static bool ClaimNextStep()
 {
     constexpr int stepMs = 10;

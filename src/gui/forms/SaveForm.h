@@ -23,7 +23,7 @@ public:
 private:
     explicit SaveForm(String name, std::shared_ptr<PictureButton> saveButton);
     void ChooseFile();
-    static void SaveSelected(const FileTypes& all, const FileTypes& selected, const String& path);
+    static void SaveSelected(const FileTypes& allTypes, const FileTypes& selectedTypes, const String& chosenFile);
     static void AskAndSave(const Files& files, const String& filesToConfirm);
     static void ShowOutcome(const Outcome& outcome);
     static String Describe(const Outcome& outcome);

@@ -14,7 +14,7 @@ void OnCameraDrag(Camera& camera, MouseEventArgs& event)
 }
 
 // Moves the camera nearer or farther; slowly while Shift is held. Afterwards, `event.wheel` contains the distance, in
-// slow steps.
+// slow steps. At present, nothing uses that.
 void OnCameraWheel(Camera& camera, MouseEventArgs& event)
 {
     if (event.handled)

@@ -152,8 +152,9 @@ static bool IsButtonHeld(const WindowMessage& message)
     return message.wParam & (MouseFlag::Left | MouseFlag::Right | MouseFlag::Middle);
 }
 
-// Sends a move to the same position if another control, or perhaps another structure of the scene, is now under the
-// pointer. While a button is held, nothing is sent, because a move would be part of the drag.
+// Sends a move to the same position if another control is now under the pointer. Always sends it if the picture of the
+// scene has moved, because another structure may be there. While a button is held, nothing is sent, because a move
+// would be part of the drag.
 void RefreshHover(bool hasPictureMoved)
 {
     const WindowMessage latest = Input().LatestMessage();

@@ -117,11 +117,11 @@ OneChildLayout::OneChildLayout(String name, const ControlPtr& child) : AutoLayou
 
 // The layout becomes as large as its child, which may take another size than it is offered. Without a child, the size
 // is 0.
-void OneChildLayout::Place(int newTop, int newLeft, int newWidth, int newHeight)
+void OneChildLayout::PlaceWithChild(int newTop, int newLeft, int newWidth, int newHeight)
 {
     top = newTop;
     left = newLeft;
-    osmara::Place(child, newTop, newLeft, newWidth, newHeight);
+    Place(child, newTop, newLeft, newWidth, newHeight);
     width = ResultingWidth(child);
     height = ResultingHeight(child);
 }
@@ -135,7 +135,7 @@ void StretchFullLayout::SetBounds(int newTop, int newLeft, int newWidth, int new
         child->SetWidth(newWidth);
         child->SetHeight(newHeight);
     }
-    Place(newTop, newLeft, newWidth, newHeight);
+    PlaceWithChild(newTop, newLeft, newWidth, newHeight);
 }
 
 int StretchFullLayout::GetWidth() const
@@ -154,7 +154,7 @@ void StretchHorizontalLayout::SetBounds(int newTop, int newLeft, int newWidth, i
 {
     if (child)
         child->SetWidth(newWidth);
-    Place(newTop, newLeft, newWidth, newHeight);
+    PlaceWithChild(newTop, newLeft, newWidth, newHeight);
 }
 
 int StretchHorizontalLayout::GetWidth() const
@@ -168,7 +168,7 @@ void StretchVerticalLayout::SetBounds(int newTop, int newLeft, int newWidth, int
 {
     if (child)
         child->SetHeight(newHeight);
-    Place(newTop, newLeft, newWidth, newHeight);
+    PlaceWithChild(newTop, newLeft, newWidth, newHeight);
 }
 
 int StretchVerticalLayout::GetHeight() const
@@ -180,21 +180,21 @@ FixedWidthLayout::FixedWidthLayout(ControlPtr child) : OneChildLayout("FixedWidt
 
 void FixedWidthLayout::SetBounds(int newTop, int newLeft, int, int newHeight)
 {
-    Place(newTop, newLeft, PreferredWidth(child), newHeight);
+    PlaceWithChild(newTop, newLeft, PreferredWidth(child), newHeight);
 }
 
 FixedHeightLayout::FixedHeightLayout(ControlPtr child) : OneChildLayout("FixedHeightLayout", child) {}
 
 void FixedHeightLayout::SetBounds(int newTop, int newLeft, int newWidth, int)
 {
-    Place(newTop, newLeft, newWidth, PreferredHeight(child));
+    PlaceWithChild(newTop, newLeft, newWidth, PreferredHeight(child));
 }
 
 FixedSizeLayout::FixedSizeLayout(ControlPtr child) : OneChildLayout("FixedSizeLayout", child) {}
 
 void FixedSizeLayout::SetBounds(int newTop, int newLeft, int, int)
 {
-    Place(newTop, newLeft, PreferredWidth(child), PreferredHeight(child));
+    PlaceWithChild(newTop, newLeft, PreferredWidth(child), PreferredHeight(child));
 }
 
 // --- Children with roles

@@ -37,7 +37,8 @@ private:
 class OneChildLayout : public AutoLayout {
 protected:
     OneChildLayout(String name, const ControlPtr& child);
-    void Place(int top, int left, int width, int height);   // the layout gets the size that the child has afterwards
+    // The layout gets the size that the child has afterwards.
+    void PlaceWithChild(int top, int left, int width, int height);
 
     const ControlPtr child;
 };

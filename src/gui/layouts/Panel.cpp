@@ -13,7 +13,8 @@ Panel::Panel(String name, int top, int left, int width, int height) : Control(st
     borderColor = FrameGrey;
 }
 
-// Puts the control into the panel. If the control is a layout, its widgets become children of the panel.
+// Puts the control into the panel. If the control is a layout, its widgets become children of the panel. Call this only
+// once: it doesn't remove an earlier control.
 void Panel::SetContent(const std::shared_ptr<Control>& control)
 {
     if (!content)

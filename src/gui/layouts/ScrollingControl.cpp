@@ -165,8 +165,8 @@ bool ScrollingControl::PlaceContentAndBars(int newTop, int newLeft, int newWidth
     MutexLock guard(lock);
     if (!content)
         return false;
-    // First the content takes the size that it needs, of the room beside both scroll bars. UpdateBars compares this
-    // with the size of the control.
+    // This first placing only finds out which size the content needs. UpdateBars then chooses the scroll bars by it,
+    // and places the content again, beside them.
     constexpr bool raise = false;
     content->Show(raise);
     content->SetBounds(0, 0, newWidth - verticalScrollbar->GetWidth(), newHeight - horizontalScrollbar->GetHeight());

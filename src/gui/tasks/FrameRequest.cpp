@@ -58,9 +58,9 @@ static glm::ivec2 FindScrollOffset(const Control& control, const std::shared_ptr
     return {int(scrolledCorner.x), int(scrolledCorner.y)};
 }
 
-// Returns the visible area in the coordinates in which the child is placed, without what the control clips. `visible`
-// is in the coordinates of the control. Both are the same, unless the control has scrolled the child, which is then
-// placed relative to the start of the scrolled content.
+// Returns where this child can be visible: in `visible`, the visible area of the control, except for what the control
+// clips. If the control has scrolled the child, the result is relative to the start of the scrolled content, like the
+// position of the child.
 static VisibleArea FindVisibleAreaFor(const std::shared_ptr<Control>& child, const Control& control,
                                       const VisibleArea& visible)
 {

@@ -46,8 +46,8 @@ void CheckBox::ChangeValue(bool value, bool notify)
         SendSignals(value);
 }
 
-// An inverted box shows the opposite of its value. The value decides whether `switchedOn` or `switchedOff` is sent, but
-// the signals contain what the box shows.
+// The value decides whether `switchedOn` or `switchedOff` is sent, but the signals contain what the box shows. So if
+// the user ticks an inverted box, its value becomes false, and it sends `switchedOff` with true.
 void CheckBox::SendSignals(bool value)
 {
     const auto self = SharedFromThisAs<CheckBox>();

@@ -17,6 +17,7 @@ Label::Label(String name, int top, int left, int width, String text, int alignme
     Label::SetText(std::move(text));
 }
 
+// Returns the width that the text needs, with its margins.
 int Label::SetText(String newText)
 {
     MutexLock guard(linesLock);

@@ -85,7 +85,7 @@ void PictureControl::SetBounds(int newTop, int newLeft, int newWidth, int newHei
     Control::SetBounds(newTop, newLeft, newWidth, newHeight);
 }
 
-// Also adapts the height to the aspect ratio of the picture, unless this is the first width after 0.
+// Also adapts the height to the aspect ratio of the picture. But a control whose width is 0 only takes the new width.
 void PictureControl::SetWidth(int newWidth)
 {
     if (width == 0) {
@@ -97,7 +97,7 @@ void PictureControl::SetWidth(int newWidth)
         height = static_cast<int>(PictureHeightPerWidth() * width);   // SetHeight would change the width again
 }
 
-// Also adapts the width to the aspect ratio of the picture, unless this is the first height after 0.
+// Also adapts the width to the aspect ratio of the picture. But a control whose height is 0 only takes the new height.
 void PictureControl::SetHeight(int newHeight)
 {
     if (height == 0) {

@@ -364,7 +364,8 @@ void TextBox::OnLeftClick(MouseEventArgs& event)
     clicked(SharedFromThisAs<TextBox>(), GetText());
 }
 
-// Selects the text between the pointer and where the drag began. `dragOrigin` is the event of that press.
+// Selects the text between the pointer and where the drag began. `dragOrigin` is the event of that press: each press
+// stores a new one, which isn't handled until the drag begins.
 void TextBox::OnLeftDrag(MouseEventArgs& event)
 {
     if (disabled || event.handled)
@@ -372,7 +373,7 @@ void TextBox::OnLeftDrag(MouseEventArgs& event)
     TakeKeyboardFocus();
     const bool hasDragJustBegun = !dragOrigin.handled;
     if (hasDragJustBegun)
-        OnLeftClick(dragOrigin);   // moves the caret there, and sets `dragOrigin.handled`
+        OnLeftClick(dragOrigin);   // moves the caret there, and marks the press as handled
     constexpr bool extendSelection = true;
     MoveCaretToPointer(event, extendSelection);
     event.handled = true;

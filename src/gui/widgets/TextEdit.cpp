@@ -61,8 +61,8 @@ std::vector<String> TextEdit::WrapParagraph(const String& paragraph) const
 }
 
 // Splits whole paragraphs into the lines that are displayed. Each paragraph ends with a line break, except for the last
-// one of the text. That one may be empty, but is always displayed. Without word wrap, its line gets a line break, too:
-// End and LastColumn rely on it.
+// one of the text. That one may be empty, but is always displayed. Without word wrap, its line gets a line break, too,
+// because End and LastColumn place the caret in front of the last character of a line.
 std::vector<String> TextEdit::SplitIntoLines(const String& paragraphs, bool reachEndOfText) const
 {
     if (!multiLine)
@@ -316,7 +316,7 @@ void TextEdit::Tab(bool back)
         Insert("\t");
 }
 
-// Removes the selection together with a tab in front of it. But if the text ends with the selection, that tab stays.
+// Removes the selection together with a tab in front of it. But a tab that would then end the text stays.
 void TextEdit::RemoveSelectionAndTabBefore()
 {
     const Range selection = SelectionInText();
