@@ -33,7 +33,7 @@ String GetDiagnosticInformationPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\DiagnosticInformation.tss";
 }
 
-static std::pair<int32_t, int32_t> ReadPair(KnowledgeReader& reader)
+static std::pair<int32_t, int32_t> ReadIdPair(KnowledgeReader& reader)
 {
     const int32_t first = reader.ReadUInt32();
     return {first, reader.ReadUInt32()};
@@ -44,10 +44,10 @@ static std::pair<int32_t, DiagEntry> ReadEntry(KnowledgeReader& reader)
 {
     const int32_t elementId = reader.ReadUInt32();
     DiagEntry entry;
-    entry.id = reader.ReadUInt32();
+    entry.unusedId = reader.ReadUInt32();
     entry.headingId = reader.ReadUInt32();
     entry.text = reader.ReadString();
-    entry.kind = reader.ReadByte();
+    entry.kind = reader.ReadByte();   // 1: the report leaves the entry out
     return {elementId, std::move(entry)};
 }
 
@@ -73,7 +73,7 @@ static std::pair<int32_t, DiagTab> ReadTab(KnowledgeReader& reader)
     tab.id = reader.ReadUInt32();
     tab.title = reader.ReadString();
     tab.tooltip = reader.ReadString();
-    tab.spare = reader.ReadUInt32();
+    tab.unused = reader.ReadUInt32();
     tab.isDefault = reader.ReadByte() != 0;
     return {position, std::move(tab)};
 }
@@ -112,8 +112,10 @@ void LoadDiagnosticInformation()
 
     auto information = std::make_unique<DiagnosticInformation>();
     const auto readTables = [&](KnowledgeReader& reader) {   // in the order of the file
-        reader.ReadTable(information->linkedElements, [&] { return ReadPair(reader); });
-        reader.ReadTable(information->tabHeadings, [&] { return ReadPair(reader); });
+        // A structure, and one that is reported with it.
+        reader.ReadTable(information->linkedElements, [&] { return ReadIdPair(reader); });
+        // A tab, and one of its headings.
+        reader.ReadTable(information->tabHeadings, [&] { return ReadIdPair(reader); });
         reader.ReadTable(information->entries, [&] { return ReadEntry(reader); });
         reader.ReadTable(information->headers, [&] { return ReadHeader(reader); });
         reader.ReadTable(information->tabs, [&] { return ReadTab(reader); });

@@ -13,7 +13,7 @@ inline constexpr const char* SidePlaceholder = "%LeftRightUpDownSideways";
 
 // What the report says when a tool touches a structure.
 struct DiagEntry {
-    uint32_t id = 0;   // unused
+    uint32_t unusedId = 0;
     int32_t headingId = 0;
     String text;        // may contain the SidePlaceholder
     uint8_t kind = 1;   // 1: the report leaves the entry out
@@ -32,8 +32,8 @@ struct DiagHeader {
 struct DiagTab {
     int32_t id = 0;   // by which `tabHeadings` lists its headings
     String title, tooltip;
-    uint32_t spare = 0;   // unused
-    bool isDefault = false;
+    uint32_t unused = 0;
+    bool isDefault = false;   // whether this tab is selected when the report opens
 };
 
 struct DiagnosticInformation {

@@ -48,7 +48,8 @@ String GetHierarchiesPath()
     return GetBaseDirectory() + "\\Viewer\\Data\\Hierarchies.tss";
 }
 
-// Reads the values in the order of the file.
+// Reads the values in the order of the file. The file contains the parent's id twice: LinkHierarchy uses `parentKey`,
+// and HierarchyItem::Adopt uses `parentId`. `order` sorts the item among its siblings.
 static Record ReadItem(KnowledgeReader& reader)
 {
     const int32_t parentKey = reader.ReadUInt32();
@@ -101,7 +102,7 @@ static HierarchyItem* BuildTree(std::deque<Record>& items)
     RecordsByParent recordsByParent;
     for (Record& item : items)
         recordsByParent[item.parentKey].push_back(&item);
-    // The root has no parent, but in place of the parent's id the smallest number of all.
+    // The root has no parent. It is the item with the smallest `parentKey`.
     Record& root = *std::ranges::min_element(items, {}, &Record::parentKey);
     LinkHierarchy(recordsByParent, root);
     root.SortChildren();

@@ -13,7 +13,8 @@ HierarchyItem::HierarchyItem(int32_t id, int32_t parentId, int32_t elementId, ui
 {
 }
 
-// The children without null pointers, in the order in which most functions visit them.
+// The children without null pointers, the last one first. So of several matching items in different branches, a search
+// finds the one in the last branch.
 static auto LastToFirst(const std::vector<HierarchyItem*>& children)
 {
     return children | std::views::reverse |
@@ -73,9 +74,9 @@ HierarchyItem* HierarchyItem::FindById(int32_t wantedId)
     return nullptr;
 }
 
-// Shows or hides the structures of the whole subtree. `showLeft` only counts if `setLeft` is true, and `showRight` only
-// if `setRight` is: otherwise, this half of the screen stays as it is. Each structure sends VisibilityChanged, and that
-// of this item sends it a second time if `notifyTwice` is true.
+// Shows or hides the structures of the whole subtree. `setLeft` and `setRight` say which halves of the screen change,
+// and `showLeft` and `showRight` whether the structures are then shown there. VisibilityChanged is sent for each
+// structure, and once more for that of this item if `notifyTwice` is true.
 void HierarchyItem::SetElementState(bool setLeft, bool setRight, bool showLeft, bool showRight, bool notifyTwice)
 {
     if (element)
@@ -85,7 +86,7 @@ void HierarchyItem::SetElementState(bool setLeft, bool setRight, bool showLeft, 
         child->SetElementState(setLeft, setRight, showLeft, showRight, notifyTwiceForChildren);
 }
 
-// Selects the structures of the whole subtree, without sending a signal for each of them.
+// Adds the structures of the whole subtree to the selection. The caller sends SelectionChanged, once for all of them.
 void HierarchyItem::SelectElements()
 {
     constexpr bool changeSelectedText = false, notify = false;
@@ -154,8 +155,8 @@ bool HierarchyItem::ExpandToElement(int32_t wantedElementId)
 // Expands the branches above one item, and returns whether there is such an item in this subtree. The key says which:
 //     an element's id   the item of this element
 //     0                 the last item of all
-//     a tool's id       the last item whose structure is shown; tools have negative ids, and no items
-//     ShownElements     the same, but all items are collapsed before they are searched
+//     ShownElements     the last item whose structure is shown; each item is collapsed before it is searched
+//     a tool's id       the same, but nothing is collapsed; tools have negative ids, and no items of their own
 bool HierarchyItem::ExpandTo(int32_t key)
 {
     if (key > 0)
@@ -168,8 +169,8 @@ bool HierarchyItem::ExpandTo(int32_t key)
 // Searches for the last item whose structure is shown, or for the last item of all if `acceptHidden` is true, and
 // expands the branches above it. Returns whether it was found.
 //
-// A branch that was expanded before counts as found, whatever is in it, and only its last child is searched. With
-// `collapseSearched`, this can't happen: each item is collapsed before it is searched.
+// `collapseSearched` collapses each item before it is searched. Without it, a branch that is already expanded counts as
+// found, even if it has no such item, and only its last child is searched.
 bool HierarchyItem::ExpandToLastItem(bool collapseSearched, bool acceptHidden)
 {
     if (collapseSearched)
@@ -182,7 +183,7 @@ bool HierarchyItem::ExpandToLastItem(bool collapseSearched, bool acceptHidden)
             return true;
     }
     const bool isShown = element && (element->showLeft || element->showRight);
-    return acceptHidden || expanded || isShown;
+    return acceptHidden || expanded || isShown;   // here, only an item without children can be expanded
 }
 
 // Adds the ids of the expanded items in this subtree. ApplyExpanded restores them.

@@ -93,9 +93,9 @@ bool Intelligence::IsLoaded()
     return areRulesLoaded;
 }
 
-// Evaluates each rule once. Adds the ids of the rules that hold to the outputs, and removes those of the others.
-// Returns true if the outputs have changed and are not empty: then another pass is necessary, because rules may depend
-// on them.
+// Evaluates each rule once. Adds the ids of the rules that hold now to `outputs`, and removes those of the others.
+// `involved` contains the structures, and all rules that held after an earlier pass. Returns whether another pass is
+// necessary: rules may depend on other rules, so it is if the outputs have changed, unless no rule holds any more.
 static bool EvaluateOnce(const Intelligence::Rules& rules, const std::set<int32_t>& involved,
                          std::set<int32_t>& outputs)
 {
@@ -114,17 +114,18 @@ static bool EvaluateOnce(const Intelligence::Rules& rules, const std::set<int32_
     return haveOutputsChanged && !outputs.empty();
 }
 
-// Fills `outputs` with the ids of the rules that hold for the structures in `inputs`, which may be the same set. Does
-// nothing before the rules are loaded. Returns whether there are more outputs than inputs.
+// Fills `outputs` with the ids of the rules that hold for the structures in `inputs`. Both may be the same set. Does
+// nothing before the rules are loaded. Returns whether more rules hold than there are structures in `inputs`.
 bool Intelligence::Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs)
 {
     if (!areRulesLoaded)
         return false;
-    const size_t inputCount = inputs.size();   // before the outputs change, because both may be the same set
-    std::set<int32_t> involved = inputs;       // structures, and rules that held after an earlier pass
+    // Before the outputs are cleared, because both may be the same set.
+    const size_t inputCount = inputs.size();
+    std::set<int32_t> involved = inputs;   // the structures, and later also the rules that held after a pass
     outputs.clear();
 
-    constexpr int maxPasses = 64;   // contradictory rules would change for ever
+    constexpr int maxPasses = 64;   // the outputs of contradictory rules would change for ever
     MutexLock guard(lock);
     for (int pass = 0; pass < maxPasses; ++pass) {
         const bool needsAnotherPass = EvaluateOnce(rules, involved, outputs);

@@ -40,7 +40,7 @@ public:
     static String GetPath();
 
     // Fills `outputs` with the ids of the rules that hold for the structures in `inputs`. Does nothing before the rules
-    // are loaded. Returns whether there are more outputs than inputs.
+    // are loaded. Returns whether more rules hold than there are structures in `inputs`.
     bool Evaluate(const std::set<int32_t>& inputs, std::set<int32_t>& outputs);
     String GetReportText(int32_t key);   // the key in `rules`, which may differ from the LogicClause::id
 

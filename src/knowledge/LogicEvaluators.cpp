@@ -4,8 +4,8 @@
 
 namespace osmara {
 
-// Returns a function that tells whether all children of the clause, or any of them, are among the involved structures
-// and rules. Returns an empty function for other operators.
+// Each child of the clause stands for a structure or for another rule, by its id. Returns a function that tells whether
+// all of them are involved, or at least one. Returns an empty function for other operators.
 LogicEvaluator MakeBuiltInEvaluator(const LogicClause& clause)
 {
     const bool needsAll = clause.operatorName == "AllInvolved", needsAny = clause.operatorName == "AnyInvolved";
@@ -14,7 +14,7 @@ LogicEvaluator MakeBuiltInEvaluator(const LogicClause& clause)
     std::vector<int32_t> childIds;
     for (const auto& child : clause.children)
         childIds.push_back(child->id);
-    return [childIds, needsAll](const std::set<int32_t>& involved, const std::set<int32_t>&) {
+    return [childIds, needsAll](const std::set<int32_t>& involved, const std::set<int32_t>& /*outputs*/) {
         const auto isInvolved = [&](int32_t id) { return involved.contains(id); };
         const size_t involvedCount = std::ranges::count_if(childIds, isInvolved);
         const size_t requiredCount = needsAll ? childIds.size() : 1;

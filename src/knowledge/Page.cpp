@@ -35,8 +35,8 @@ static PageBlock ParseStructureLink(const String& link)
     return {.kind = PageBlock::Link, .text = caption, .id = id};
 }
 
-// Parses "ADDRESS, CAPTION". A text without a comma is a mistake in the page: it is shown without its first character,
-// and leads nowhere.
+// Parses "ADDRESS, CAPTION". If the page lacks the caption, the link leads nowhere, and shows the address without its
+// first character.
 static PageBlock ParseWebLink(const String& link)
 {
     const size_t comma = link.Find(',');

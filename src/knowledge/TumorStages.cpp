@@ -54,13 +54,12 @@ static TumorStage::Structure ReadTumorStructure(KnowledgeReader& reader)
 {
     TumorStage::Structure structure;
     structure.elementId = reader.ReadUInt32();
-    structure.sameSide = reader.ReadByte() != 0;
-    structure.otherSide = reader.ReadByte() != 0;
+    structure.onTumourSide = reader.ReadByte() != 0;
+    structure.onOtherSide = reader.ReadByte() != 0;
     return structure;
 }
 
-// Returns a stage and the key by which it is found. The values are in the order of the file, and TumorStage explains
-// them.
+// Returns a stage and the key by which it is found. The values are in the order of the file.
 static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
 {
     const int32_t key = reader.ReadUInt32();
@@ -72,10 +71,10 @@ static std::pair<int32_t, TumorStage> ReadTumorStage(KnowledgeReader& reader)
     stage.cellType = reader.ReadUInt32();
     stage.tStage = reader.ReadString();
     stage.nStage = reader.ReadString();
-    stage.riskKey = reader.ReadUInt32();
-    stage.targetId = reader.ReadUInt32();
-    stage.midline = reader.ReadByte();   // not a bool: only 1 fits the answer "Midline" in TumorStaging
-    stage.lateral = reader.ReadByte() != 0;
+    stage.riskKey = reader.ReadUInt32();        // of the stage whose structures are shown for this one
+    stage.targetId = reader.ReadUInt32();       // the element that marks the tumour's site
+    stage.canBeInMidline = reader.ReadByte();   // not a bool: only 1 fits the answer "Midline" in TumorStaging
+    stage.canBeLateral = reader.ReadByte() != 0;
     reader.Repeat([&] { stage.elements.push_back(ReadTumorStructure(reader)); });
     return {key, std::move(stage)};
 }
@@ -120,9 +119,9 @@ void ShowTumourTarget(int32_t elementId, int side)
     ShowOnScreenHalves(elementId, FindTumourHalves(side, onSameSide, onOtherSide));
 }
 
-// Shows the element that marks the tumour, and the structures that matter for it. `side` is where the tumour is in the
-// patient: 0 for left, 1 for right, 2 for the midline. If it is unknown, the mark is hidden, and the structures stay as
-// they are. An unknown key changes nothing.
+// Shows the element that marks the tumour's site (the target), and the structures that matter for the tumour. `side` is
+// where the tumour is in the patient: 0 for left, 1 for right, 2 for the midline. If it is unknown, the target is
+// hidden, and the structures stay as they are. An unknown key changes nothing.
 void ShowTumourSite(int32_t key, int side)
 {
     const auto stages = TumorStages();
@@ -136,10 +135,11 @@ void ShowTumourSite(int32_t key, int side)
     if (!isSideKnown)
         return;
     for (const TumorStage::Structure& structure : stage.elements)
-        ShowOnScreenHalves(structure.elementId, FindTumourHalves(side, structure.sameSide, structure.otherSide));
+        ShowOnScreenHalves(structure.elementId, FindTumourHalves(side, structure.onTumourSide, structure.onOtherSide));
 }
 
-// Hides what ShowTumourSite(key) and ShowTumourTarget(targetId) have shown, on both halves of the screen.
+// Hides what ShowTumourSite(key) and ShowTumourTarget(targetId) have shown, on both halves of the screen. `key` is the
+// riskKey of the stage that the user has chosen. It may belong to another stage, with another target than `targetId`.
 void HideTumour(int32_t key, int32_t targetId)
 {
     const TumorStage stage = FindTumorStage(key);   // an empty one if the key is unknown

@@ -13,7 +13,7 @@ namespace osmara {
 struct TumorStage {
     struct Structure {
         int32_t elementId = 0;
-        bool sameSide = false, otherSide = false;   // whether it is shown on the tumour's side, and on the opposite one
+        bool onTumourSide = false, onOtherSide = false;   // on which sides of the patient the structure is shown
     };
 
     bool forMale = false, forFemale = false;
@@ -21,10 +21,10 @@ struct TumorStage {
     String site;
     int32_t cellType = 0;
     String tStage, nStage;
-    int32_t riskKey = 0;    // key of the TumorStage whose target and structures are shown for this one
-    int32_t targetId = 0;   // the element that marks the tumour's site
-    uint8_t midline = 0;    // 1: the site can lie in the midline
-    bool lateral = false;   // the site can lie left or right
+    int32_t riskKey = 0;          // key of the TumorStage whose target and structures are shown for this one
+    int32_t targetId = 0;         // the element that marks the tumour's site
+    uint8_t canBeInMidline = 0;   // 1 if the site can lie in the midline
+    bool canBeLateral = false;    // the site can lie left or right
     std::vector<Structure> elements;
 };
 

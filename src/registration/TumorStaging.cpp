@@ -36,14 +36,15 @@ std::vector<String> GetPossibleAnswers(const TumorStage& record, int question)
 {
     if (question != Side)
         return {GetRecordedAnswer(record, question)};
-    return {record.lateral ? "Right" : "", record.lateral ? "Left" : "", record.midline ? "Midline" : ""};
+    return {record.canBeLateral ? "Right" : "", record.canBeLateral ? "Left" : "",
+            record.canBeInMidline ? "Midline" : ""};
 }
 
 // Whether the record is still possible after this answer. The sides "Left" and "Right" exclude no record.
 bool IsPossibleAfter(const TumorStage& record, int question, const String& answer)
 {
     if (question == Side)
-        return answer != "Midline" || record.midline == 1;
+        return answer != "Midline" || record.canBeInMidline == 1;
     const String recorded = GetRecordedAnswer(record, question);
     const bool isPlaceholderForNone = recorded.empty() && answer == TumorChoices::Placeholder;
     return recorded == answer || isPlaceholderForNone;
