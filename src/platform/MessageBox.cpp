@@ -14,6 +14,7 @@ namespace {
 // never gets the keyboard focus, so the user could not answer it by a key.
 class FocusUnderPointer {
 public:
+    // Gives the keyboard focus to the window under the pointer. The destructor restores the former focus.
     FocusUnderPointer()
     {
         if (!display || HasWindowManager())   // a window manager gives the message box the focus

@@ -265,7 +265,7 @@ std::string Open(const Setup& setup)
     SetWindowIcon();
     ShowWindowWithoutWaiting();
     SDL_RaiseWindow(window);
-    placement.Begin(window, setup.area, setup.framed);
+    placement.Begin(window, setup.area, setup.framed);   // only now, because a hidden window has no frame yet
     printScreenKey = PrintScreenKey::Watch();
 
     // The first message tells the program the window's real size.
@@ -351,14 +351,14 @@ std::optional<WindowMessage> NextMessage()
         messages.push_back({.number = Message::PrintScreen});
     TranslateEvents();
     if (messages.empty())
-        AddToQueue(FollowUnfocusedDrag(window, translator));
+        AddToQueue(FollowUnfocusedDrag(window, translator));   // SDL reports no drag while the window lacks the focus
     if (messages.empty())
         return {};
 
     WindowMessage message = std::move(messages.front());
     messages.pop_front();
     if (message.number == Message::CaptureLost)
-        NotifySdlOfRelease(window);
+        NotifySdlOfRelease(window);   // otherwise SDL would not report the next press
     return message;
 }
 

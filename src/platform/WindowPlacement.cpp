@@ -31,7 +31,8 @@ static Area MakeEndlessIfMonitorIsFilled(const Area& window, const std::vector<A
     return fillsMonitor ? endlessWindow : window;
 }
 
-// `newArea` includes the frame, which the window manager adds some time after the window was shown.
+// `newArea` includes the frame, which the window manager adds some time after the window was shown. A window without a
+// frame that fills its monitor will also fill it when the monitor's size changes.
 void WindowPlacement::Begin(SDL_Window* newWindow, const Area& newArea, bool framed)
 {
     window = newWindow;

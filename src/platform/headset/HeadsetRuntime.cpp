@@ -355,8 +355,8 @@ bool HeadsetRuntime::EndFrame(const CopyEye& copy)
     return !session->isLost;
 }
 
-// Called on another thread than the frames, so this must not use the session's members for the main thread. Until the
-// wearer's position is known, no device has a valid pose.
+// Returns the poses of all devices in the space of the room. Until the wearer's position is known, none is valid.
+// Called on another thread than the frames: Session says which of its members only the main thread may use.
 TrackedDevices HeadsetRuntime::ReadDevices()
 {
     TrackedDevices devices;
@@ -365,11 +365,11 @@ TrackedDevices HeadsetRuntime::ReadDevices()
     if (!session->isRunning || !roomOrigin.valid)
         return devices;
 
-    const XrTime now = session->system.Now();   // 0 if the runtime can't say
-    const XrTime time = now > 0 ? now : session->frameTime.load();
+    const XrTime now = session->system.Now();                        // 0 if the runtime can't say
+    const XrTime time = now > 0 ? now : session->frameTime.load();   // when the latest frame will be displayed
     session->actions.ReadDevices(session->localSpace, time, devices);
     devices[HeadDevice].pose = xr::LocateSpace(session->headSpace, session->localSpace, time);
-    for (TrackedDevice& device : devices)
+    for (TrackedDevice& device : devices)   // the poses are still in the runtime's local space
         if (device.pose.valid)
             device.pose = RelativeTo(roomOrigin, device.pose);
     return devices;
