@@ -39,8 +39,8 @@ public:
     }
 };
 
-// Makes the controls, with the current values. Connect then places them. Both sliders have the same name, which is
-// never looked up.
+// Makes the controls, with the current values. Connect then places them. Both sliders have the same name, which does
+// no harm: nothing looks them up by it.
 ConfigForm::ConfigForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithCloseBox),
       widthBox(MakeControl<NumberBox>("TextWidth", WindowWidth())),
@@ -63,9 +63,9 @@ void ConfigForm::Connect()
     SetContent(MakeLayout());
 }
 
-// GuiTarget passes both values to the shader that draws the GUI, but they have no effect, because its tone mapping is
-// always off. The default exposure is above the slider's range: after a change, only "Set Default" in the slider's menu
-// restores it.
+// Connects the sliders with the values that GuiTarget passes to the shader of the GUI. The sliders change nothing
+// visible, because the shader's tone mapping is always off. The default exposure is above the slider's range: after a
+// change, only "Set Default" in the slider's menu restores it.
 void ConfigForm::ConnectSliders()
 {
     constexpr float defaultGamma = 2.2f, lowestGamma = 1.5f, highestGamma = 2.9f;

@@ -106,11 +106,12 @@ void FBOPreviewForm::ListTargets()
     targetList->SelectFirst(notify);
 }
 
-// Shows the first layer of the framebuffer with this name, and lists its layers. The list of framebuffers then shows
-// its first entry again, not the user's choice, because it is filled anew.
+// Shows the first layer of the framebuffer that the user has chosen, and lists its layers.
 void FBOPreviewForm::SelectTarget(const String& targetName)
 {
-    ListTargets();   // there may be new ones by now
+    // There may be new framebuffers by now. After this, the list no longer displays the user's choice, but its first
+    // entry.
+    ListTargets();
     layerList->Clear();
     const auto target = targetName.empty() ? nullptr : FindFrameBufferObject(targetName).lock();
     if (!target)

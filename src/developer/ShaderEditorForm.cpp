@@ -91,20 +91,21 @@ void ShaderEditorForm::OnShaderSelected()
 
 // --- Stages
 
-// Returns whether the editor shows the fragment, vertex or geometry shader.
+// Returns the stage whose text the editor shows: the fragment, vertex or geometry shader. Its toggle is on.
 const ShaderEditorForm::Stage& ShaderEditorForm::ShownStage() const
 {
     for (const Stage& stage : stages)
         if (stage.toggle->GetState())
             return stage;
-    return stages[0];   // for a moment, no toggle is on: the user has clicked on the one that was
+    // A click on the toggle that was on has switched it off, and ShowStage has not switched it on again yet.
+    return stages[0];
 }
 
 // Called on the mouse input thread when the user clicks on the toggle of a stage: fragment, vertex or geometry shader.
 // The editor then shows its text. Changes in the editor are lost if they were not applied.
 void ShaderEditorForm::ShowStage(const Stage& clicked)
 {
-    // The click has already changed the toggle's state: a second click on the same one has switched it off.
+    // Exactly one toggle must be on. If the clicked one was on before, the click has switched it off.
     for (const Stage& stage : stages)
         stage.toggle->SetState(&stage == &clicked);
     const auto self = SharedFromThisAs<ShaderEditorForm>();
@@ -126,8 +127,9 @@ static void DrawWholeFrame()
         document->DrawFrame(update, render);
 }
 
-// Compiles the shaders with the text in the editor, and copies it to the clipboard. Compiling takes long and keeps the
-// main loop from drawing, so a whole frame is drawn before it and after it. Main thread, between two frames.
+// Compiles the shaders with the text in the editor, and copies this text to the clipboard. The main loop can't draw
+// while the shaders are compiled, which takes long, so this draws a frame before and after it. Main thread, between two
+// frames.
 void ShaderEditorForm::Apply()
 {
     const auto settings = DrawSettings();
@@ -142,12 +144,12 @@ void ShaderEditorForm::Apply()
     settings->Show3DView = show3D;
 }
 
-// Shows the compiler's errors. A header is only included by other shaders, and can't be compiled by itself.
+// Shows the compiler's errors. Only "Full" definitions are compiled: a header is only included in others.
 static void ShowErrors(const ShaderManager::ShaderInfo& definition)
 {
-    const bool isHeader = definition.type != ShaderManager::ShaderInfo::Full;
+    const bool isCompiled = definition.type == ShaderManager::ShaderInfo::Full;
     const auto& shader = definition.shader;
-    if (!isHeader && shader && !shader->IsLinked())
+    if (isCompiled && shader && !shader->IsLinked())
         ShowMessageBox("Shader Init Error", definition.name + "\n\n" + shader->InfoLog());
 }
 

@@ -153,12 +153,14 @@ static String HexText(unsigned value)
     return String::Format("0x%08x", value);
 }
 
-// Adds a texture to the list, with a caption above it, and shows it enlarged, too. `texture` is its OpenGL name.
+// Adds a texture to the list, with a caption above it. Also shows it enlarged, until another one is found or chosen.
+// `texture` is its OpenGL name.
 void TextureViewerForm::AddTexture(unsigned texture)
 {
     const auto thumbnail = MakeThumbnail(texture);
     thumbnails.push_back(thumbnail);
     const TextureInfo info = InspectTexture(texture);
+    // Such as "7 = 512x256x1@4, 0x00008058": the name, the size, the number of channels and the internal format.
     const String caption = String(texture) + " = " + SizeText(info) + "@" +
                            InternalFormatChannelCount(info.internalFormat) + ", " + HexText(info.internalFormat);
     list->AddAsChild(MakeControl<Label>("Label_" + String(texture), 0, 0, 0, caption, Label::Left));
