@@ -133,13 +133,13 @@ void ShowOrHide(const std::shared_ptr<Element>& structure, bool show)
 }
 
 // Shows or hides the structures of a whole branch of the list, on both halves of the screen. The listeners are notified
-// only once, at the end.
+// of each structure, and once more at the end.
 void ShowOrHideAll(const StructureChoice& choice, bool show)
 {
-    constexpr bool changeLeft = true, changeRight = true, notify = false;
+    constexpr bool changeLeft = true, changeRight = true, notifyTwice = false;
     const bool showLeft = show, showRight = show;
     for (const auto& structure : choice.subtree)
-        ElementManager::SetVisible(structure, changeLeft, changeRight, showLeft, showRight, notify);
+        ElementManager::SetVisible(structure, changeLeft, changeRight, showLeft, showRight, notifyTwice);
     VisibilityChanged();
 }
 

@@ -65,7 +65,7 @@ static std::vector<Neighbour> FindNeighbours(const BodyArea& area, const glm::dv
     area.FindNearbyElements(pointInView, idsByDistance);
     std::vector<Neighbour> neighbours;
     for (const auto& [distanceMm, id] : idsByDistance) {
-        constexpr bool createIfMissing = true;   // none is missing, unless another thread has just removed it
+        constexpr bool createIfMissing = false;   // another thread may just have removed the structure
         if (const auto structure = ElementManager::GetElement(id, createIfMissing))
             neighbours.push_back({structure, NameWithSide(area, *structure), distanceMm});
     }
