@@ -35,17 +35,14 @@ static PageBlock ParseStructureLink(const String& link)
     return {.kind = PageBlock::Link, .text = caption, .id = id};
 }
 
-// Parses "ADDRESS, CAPTION". If the page lacks the caption, the link leads nowhere, and shows the address without its
-// first character.
+// Parses "ADDRESS, CAPTION" or "ADDRESS". Without a caption, the link shows its address.
 static PageBlock ParseWebLink(const String& link)
 {
     const size_t comma = link.Find(',');
+    const String address = link.substr(0, comma);
     const bool hasCaption = comma != String::npos;
-    if (!hasCaption)
-        return {.kind = PageBlock::WebLink, .text = link.Substring(1)};
-    return {.kind = PageBlock::WebLink,
-            .text = link.Substring(comma + captionSeparatorLength),
-            .target = link.substr(0, comma)};
+    const String caption = hasCaption ? link.Substring(comma + captionSeparatorLength) : address;
+    return {.kind = PageBlock::WebLink, .text = caption, .target = address};
 }
 
 // A line is a single block, even if it contains several marks: the first kind in this order counts. The text beside the

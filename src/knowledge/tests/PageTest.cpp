@@ -24,7 +24,7 @@ TEST(Page, ALineWithSeveralMarksBecomesOneBlock)
         {"<{987654}>", PageBlock::Link, "ERROR", "", 987654},
         {"<{42, never closed", PageBlock::Link, "ERROR"},
         {"<[{https://a.org/?q[]=1, one, two}]>", PageBlock::WebLink, "one, two", "https://a.org/?q[]=1"},
-        {"<[{https://a.org}]>", PageBlock::WebLink, "ttps://a.org"},
+        {"<[{https://a.org}]>", PageBlock::WebLink, "https://a.org", "https://a.org"},
         {"<HR> <([a\\b.png])>", PageBlock::Picture, "", "a\\b.png"},
         {"words <HR> words", PageBlock::Rule, ""},
     };
