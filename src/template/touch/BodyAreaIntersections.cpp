@@ -50,9 +50,9 @@ static void RemoveStructuresOfUnregisteredScans(std::multimap<double, int>& idsB
 {
     const UnregisteredScans unregisteredScans = DataSynk::FindUnregisteredScans();
     std::erase_if(idsByDistance, [&](const auto& distanceAndId) {
-        constexpr bool createIfMissing = true;   // an empty element, if the structure was just removed
+        constexpr bool createIfMissing = false;   // another thread may just have removed the structure
         const auto structure = ElementManager::GetElement(distanceAndId.second, createIfMissing);
-        return unregisteredScans.Contains(structure->scanIdentity);
+        return !structure || unregisteredScans.Contains(structure->scanIdentity);
     });
 }
 
