@@ -119,10 +119,8 @@ void DataSynk::UpdateHover(const BodyArea& area)
     const auto fingerprint = FingerprintOfPicture(area);
     const bool hasPictureMoved = fingerprint != lastPictureFingerprint;
     lastPictureFingerprint = fingerprint;
-    if (hasPictureMoved && !VRConnection.Get()) {
-        constexpr bool isInPicture = true;
-        RefreshHover(isInPicture);
-    }
+    if (hasPictureMoved && !VRConnection.Get())
+        RefreshHover(hasPictureMoved);
 }
 
 // Gets every event of the scene before the handlers below, which Control::OnMouseEvent calls.
