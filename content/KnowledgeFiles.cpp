@@ -2,6 +2,7 @@
 
 #include "AreaModel.h"
 #include "SampleRules.h"
+#include "SampleTumours.h"
 #include "Structures.h"
 #include "foundation/EncryptedFile.h"
 #include "foundation/FileReplacement.h"
@@ -53,10 +54,6 @@ const char* TabTitle(Area area)
 {
     return area == MaleAbdomen ? "Male abdomen" : area == FemaleAbdomen ? "Female abdomen" : AreaName(area);
 }
-
-}
-
-namespace {
 
 // An entry of the viewer's library of elements.
 struct ElementRecord {
@@ -253,123 +250,10 @@ bool WriteDiagnosticInformation(const String& path)
     return file.Close();
 }
 
-namespace {
-
-// The numbers of the cell types in the file begin with 1.
-enum CellType { Adenocarcinoma = 1, SquamousCellCarcinoma, Glioma, Meningioma, ClearCellCarcinoma, Sarcoma };
-constexpr struct {
-    CellType type;
-    const char* name;
-} cellTypes[] = {
-    {Adenocarcinoma, "Adenocarcinoma"}, {SquamousCellCarcinoma, "Squamous cell carcinoma"}, {Glioma, "Glioma"},
-    {Meningioma, "Meningioma"},         {ClearCellCarcinoma, "Clear cell carcinoma"},       {Sarcoma, "Sarcoma"}};
-
-enum TumourSide { LeftOrRight, Midline, Anywhere };
-
-// Where a tumour can be, and which structures matter for it.
-struct TumourSite {
-    Area area;
-    const char* name;
-    TumourSide side;
-    std::vector<CellType> cells;
-    const char* target;
-    std::vector<const char*> neighbours;
-};
-
-const std::vector<TumourSite>& TumourSites()
-{
-    static const std::vector<TumourSite> sites = {
-        {Brain,
-         "Frontal lobe",
-         LeftOrRight,
-         {Glioma, Meningioma},
-         "Middle frontal gyrus",
-         {"Superior frontal gyrus", "Precentral gyrus", "Caudate nucleus"}},
-        {Brain,
-         "Temporal lobe",
-         LeftOrRight,
-         {Glioma},
-         "Middle temporal gyrus",
-         {"Superior temporal gyrus", "Hippocampus", "Amygdala"}},
-        {Brain, "Thalamus", LeftOrRight, {Glioma}, "Thalamus", {"Caudate nucleus", "Putamen", "Pallidum"}},
-        {Brain,
-         "Cerebellar vermis",
-         Midline,
-         {Glioma},
-         "Vermis, lobule VI",
-         {"Cerebellum, lobule VI", "Vermis, lobule VII"}},
-        {HeadAndNeck,
-         "Larynx",
-         Anywhere,
-         {SquamousCellCarcinoma},
-         "Larynx",
-         {"Thyroid gland", "Carotid artery", "Pharynx", "Oesophagus"}},
-        {HeadAndNeck,
-         "Tongue",
-         Anywhere,
-         {SquamousCellCarcinoma},
-         "Tongue",
-         {"Mandible", "Submandibular gland", "Hyoid bone"}},
-        {HeadAndNeck,
-         "Parotid gland",
-         LeftOrRight,
-         {Adenocarcinoma, SquamousCellCarcinoma},
-         "Parotid gland",
-         {"Masseter", "Mandible", "Internal jugular vein"}},
-        {Chest,
-         "Lung",
-         LeftOrRight,
-         {Adenocarcinoma, SquamousCellCarcinoma},
-         "Lung",
-         {"Heart", "Pulmonary vessels", "Trachea and bronchi", "Ribs"}},
-        {Chest,
-         "Oesophagus",
-         Midline,
-         {Adenocarcinoma, SquamousCellCarcinoma},
-         "Oesophagus",
-         {"Aorta", "Trachea and bronchi", "Heart"}},
-        {MaleAbdomen,
-         "Prostate",
-         Midline,
-         {Adenocarcinoma},
-         "Prostate",
-         {"Urinary bladder", "Rectum", "Seminal vesicle", "Femur"}},
-        {MaleAbdomen,
-         "Kidney",
-         LeftOrRight,
-         {ClearCellCarcinoma},
-         "Kidney",
-         {"Adrenal gland", "Ureter", "Inferior vena cava"}},
-        {MaleAbdomen, "Rectum", Midline, {Adenocarcinoma}, "Rectum", {"Urinary bladder", "Prostate", "Sacrum"}},
-        {MaleAbdomen,
-         "Pancreas",
-         Midline,
-         {Adenocarcinoma},
-         "Pancreas",
-         {"Duodenum", "Stomach", "Portal vein", "Aorta"}},
-        {FemaleAbdomen, "Uterus", Midline, {Adenocarcinoma, Sarcoma}, "Uterus", {"Urinary bladder", "Rectum", "Ovary"}},
-        {FemaleAbdomen, "Ovary", LeftOrRight, {Adenocarcinoma}, "Ovary", {"Uterus", "Ureter", "Iliac vein"}},
-        {FemaleAbdomen,
-         "Kidney",
-         LeftOrRight,
-         {ClearCellCarcinoma},
-         "Kidney",
-         {"Adrenal gland", "Ureter", "Inferior vena cava"}},
-        {FemaleAbdomen, "Rectum", Midline, {Adenocarcinoma}, "Rectum", {"Urinary bladder", "Uterus", "Sacrum"}},
-        {FemaleAbdomen,
-         "Pancreas",
-         Midline,
-         {Adenocarcinoma},
-         "Pancreas",
-         {"Duodenum", "Stomach", "Portal vein", "Aorta"}},
-    };
-    return sites;
-}
-
 // Writes the values in the order in which ReadTumorStage in src/knowledge/TumorStages.cpp reads them. The key must be
 // different for each record.
-void PutTumourStage(RecordWriter& file, int key, const TumourSite& site, CellType cell, const char* tStage,
-                    const char* nStage)
+static void PutTumourStage(RecordWriter& file, int key, const TumourSite& site, CellType cell, const char* tStage,
+                           const char* nStage)
 {
     const bool isForMen = site.area != FemaleAbdomen, isForWomen = site.area != MaleAbdomen;
     const bool canBeInMidline = site.side != LeftOrRight, canBeLateral = site.side != Midline;
@@ -381,8 +265,6 @@ void PutTumourStage(RecordWriter& file, int key, const TumourSite& site, CellTyp
         const bool showOnTumoursSide = true, showOnOtherSide = !neighbour.sided;
         file.Put(neighbour.id, showOnTumoursSide, showOnOtherSide);
     }
-}
-
 }
 
 // Each site has a record for each combination of its cell types with the stages.

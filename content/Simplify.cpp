@@ -161,11 +161,12 @@ private:
     // Prepares TrianglesAt. The lists of all points are in one array, one after the other.
     void ListTrianglesByPoint()
     {
-        listStarts.assign(points.size() + 1, 0);
+        std::vector<int> listLengths(points.size(), 0);
         for (const glm::ivec3& triangle : corners)
             for (int i = 0; i < 3; ++i)
-                ++listStarts[triangle[i] + 1];   // for now, the length of the list before this start
-        std::partial_sum(listStarts.begin(), listStarts.end(), listStarts.begin());
+                ++listLengths[triangle[i]];
+        listStarts.assign(1, 0);
+        std::partial_sum(listLengths.begin(), listLengths.end(), std::back_inserter(listStarts));
 
         triangleLists.resize(corners.size() * 3);
         std::vector<int> nextPlaces(listStarts.begin(), listStarts.end() - 1);
