@@ -5,6 +5,7 @@
 #include "platform/MiniDumper.h"
 
 #include <algorithm>
+#include <map>
 #include <system_error>
 #include <vector>
 
@@ -38,21 +39,13 @@ bool IsRequestOverdue(const Peer& peer)
 }
 
 // The one that was active last comes first. Among equals, the order stays the same.
-std::vector<Peer*> SortByLastActivity(const std::vector<Peer*>& peers)
+std::vector<Peer*> SortByLastActivity(std::vector<Peer*> peers)
 {
-    struct TimedPeer {
-        int64_t lastActiveMs;   // a copy, because other threads may change the peer's own time during the sorting
-        Peer* peer;
-    };
-    std::vector<TimedPeer> timedPeers;
-    for (Peer* const peer : peers)
-        timedPeers.push_back({peer->lastActiveMs, peer});
-    std::ranges::stable_sort(timedPeers, std::greater(), &TimedPeer::lastActiveMs);
-
-    std::vector<Peer*> sortedPeers;
-    for (const TimedPeer& timedPeer : timedPeers)
-        sortedPeers.push_back(timedPeer.peer);
-    return sortedPeers;
+    std::map<const Peer*, int64_t> lastActiveMs;   // copies, because other threads may change them meanwhile
+    for (const Peer* const peer : peers)
+        lastActiveMs[peer] = peer->lastActiveMs;
+    std::ranges::stable_sort(peers, std::greater(), [&](const Peer* peer) { return lastActiveMs.at(peer); });
+    return peers;
 }
 
 // If the peer has reached its last stage, waits for the moment until its thread has ended. Otherwise returns false.

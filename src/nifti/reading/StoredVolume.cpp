@@ -383,18 +383,6 @@ void StoreVoxels(std::span<const float> values, uint64_t firstVoxel, const glm::
     }
 }
 
-struct ValueRange {
-    float lowest = std::numeric_limits<float>::max();
-    float highest = -lowest;
-
-    void Include(std::span<const float> values)   // there must be at least one
-    {
-        const auto [lowestValue, highestValue] = std::ranges::minmax(values);
-        lowest = std::min(lowest, lowestValue);
-        highest = std::max(highest, highestValue);
-    }
-};
-
 // Throws if the header can't be true.
 uint64_t CountVoxels(const StoredVolume& stored)
 {
@@ -433,15 +421,17 @@ VolumeReading ReadVoxels(const StoredVolume& stored, KeptVoxels kept, const Stop
     const FloatImage::Pointer image = MakeImage(axes, stored.originMm);
     const VoxelOrder order(axes);
     VoxelCollector collector(*image, kept);
-    ValueRange range;
+    float lowest = std::numeric_limits<float>::max(), highest = -lowest;
     VoxelStream stream(stored, voxelCount, isStopped);
     for (uint64_t voxel = 0; voxel < voxelCount;) {
         const std::span<const float> values = stream.ReadNext();
-        range.Include(values);
+        const auto [lowestOfBlock, highestOfBlock] = std::ranges::minmax(values);
+        lowest = std::min(lowest, lowestOfBlock);
+        highest = std::max(highest, highestOfBlock);
         StoreVoxels(values, voxel, stored.size, order, collector);
         voxel += values.size();
     }
-    return {image, range.lowest, range.highest, stored.remark, stored.volumes};
+    return {image, lowest, highest, stored.remark, stored.volumes};
 }
 
 }
