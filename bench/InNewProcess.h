@@ -28,10 +28,13 @@ inline double InNewProcess(const std::function<double()>& measure)
     return isTold ? figure : throw std::runtime_error("a measurement failed");
 }
 
-// Runs the measurement three times, each time in a new process, and returns the shortest time.
-inline double ShortestInNewProcesses(const std::function<double()>& measure)
+// Runs the measurement several times, each time in a new process, and returns the shortest time.
+inline double ShortestInNewProcesses(const std::function<double()>& measure, int runs = 3)
 {
-    return std::min({InNewProcess(measure), InNewProcess(measure), InNewProcess(measure)});
+    double shortest = InNewProcess(measure);
+    for (int run = 1; run < runs; ++run)
+        shortest = std::min(shortest, InNewProcess(measure));
+    return shortest;
 }
 
 }

@@ -64,10 +64,8 @@ static double SecondsToLoad(void (*load)())
             ElementManager::GetElement(id, true);
         return Seconds(load, 1);
     };
-    double shortest = 1e9;
-    for (int run = 0; run < 5; ++run)
-        shortest = std::min(shortest, InNewProcess(loadOnce));
-    return shortest;
+    constexpr int runs = 5;
+    return ShortestInNewProcesses(loadOnce, runs);
 }
 
 int main()

@@ -151,7 +151,7 @@ void Worker::RunTasks(TaskThread& ownThread, const std::function<void()>& prepar
     while (!ownThread.stopRequested)
         if (const std::optional<NamedTask> task = queue.WaitForTask()) {
             ownThread.Run(*task);
-            DeleteReleasedGLObjectsOfThread();   // deletes OpenGL objects; the regular worker has none
+            DeleteReleasedGLObjectsOfThread();   // the regular worker has none
         }
 }
 
