@@ -35,9 +35,8 @@ public:
         });
     }
 
-    // Main thread, in every frame. Whichever of control and field differs from `lastCommonValue`, the value when both
-    // were equal, has changed since, and is copied to the other. If both have changed, the control's value is used,
-    // because the user has just chosen it.
+    // Main thread, in every frame. Copies a change of the control to the field, or of the field to the control. If both
+    // have changed, the control's value is used, because the user has just chosen it.
     void Update(CurrentDrawSettings& settings)
     {
         const Value currentControlValue = controlValue, fieldValue = Value(settings.*field);

@@ -55,13 +55,13 @@ void EyeViewerControl::Draw()
         return;
     const glm::dvec2 size = FitSize(glm::dvec2(textureWidth, textureHeight), glm::dvec2(width, height));
     constexpr bool blended = true;
-    constexpr double textureStart = 0, textureEnd = 1, left = 0, top = 0;
+    constexpr double textureStart = 0, textureEnd = 1, leftEdge = 0, topEdge = 0;
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
     PrepareToDrawTexture(blended);
     glActiveTexture(GL_TEXTURE0);
     glEnable(GL_TEXTURE_2D);
     glBindTexture(GL_TEXTURE_2D, texture);
-    DrawTexturedQuad(textureStart, textureEnd, textureStart, textureEnd, left, size.x, top, size.y);
+    DrawTexturedQuad(textureStart, textureEnd, textureStart, textureEnd, leftEdge, size.x, topEdge, size.y);
     glBindTexture(GL_TEXTURE_2D, 0);
 }
 

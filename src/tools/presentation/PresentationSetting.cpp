@@ -4,6 +4,7 @@
 #include "volume/RendererState.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace osmara {
 
@@ -77,8 +78,8 @@ bool PresentationSetting::AreOnlyOtherScansOpen(const DataSynk& scene) const
 {
     const auto set = scene.GetVolumeTexture();
     const auto openVolumes = set ? set->GetTextures() : VolumeTexture::Volumes();
-    std::vector<CapturedVolume> shownVolumes = capturedVolumes;
-    std::erase_if(shownVolumes, [](const CapturedVolume& captured) { return captured.display.hidden; });
+    const auto wasShown = [](const CapturedVolume& captured) { return !captured.display.hidden; };
+    auto shownVolumes = capturedVolumes | std::views::filter(wasShown);
     const auto isOpen = [&](const CapturedVolume& captured) { return IsOpen(captured, openVolumes); };
     if (shownVolumes.empty() || std::ranges::any_of(shownVolumes, isOpen))
         return false;

@@ -64,8 +64,8 @@ std::optional<glm::vec2> Menu3D::MoveCrosshair(const DevicePose& pose) const
     return glm::inverse(world) * glm::vec4(*point, 1);
 }
 
-// The first device whose trigger is pressed grabs the panel until it releases the trigger. Meanwhile, other devices
-// can't. Returns whether this device has just grabbed it. Call this in every input pass for each controller.
+// The first device whose trigger is pressed grabs the panel until it releases the trigger. In the meantime, other
+// devices can't. Returns whether this device has just grabbed it. Call this in every input pass for each controller.
 bool Menu3D::UpdateGrab(int device, const ControllerState& state)
 {
     const bool isHolderLost = grabDevice != NoDevice && !GetStateWithPose(grabDevice);

@@ -16,12 +16,12 @@ void TextWindow3D::BuildControls()
     AddPictureButton(*this, {-0.35, 0.725, ContentOffset}, nextPicture, [this] { NextPage(); });
 
     const float pageHeight = height - 0.35f, pageCentreY = -0.125f;   // leaves room for the buttons
-    AddPage({-0.025, pageCentreY, ContentOffset}, {1.35, pageHeight});
+    AddLabel({-0.025, pageCentreY, ContentOffset}, {1.35, pageHeight});
     AddScroller({0.675, pageCentreY, ContentOffset}, {0.05, pageHeight});
 }
 
-// The page and the scroller share scrollPosition, from 0 at the top to 1 at the bottom.
-void TextWindow3D::AddPage(const glm::vec3& centre, const glm::vec2& size)
+// The label shows the current page. It and the scroller share scrollPosition, from 0 at the top to 1 at the bottom.
+void TextWindow3D::AddLabel(const glm::vec3& centre, const glm::vec2& size)
 {
     label = MakeControl3D<BlockLabel3D>(this, Translation(centre));
     label->SetSize(size);

@@ -38,7 +38,7 @@ private:
     };
     using PagePtr = std::shared_ptr<const Page>;
 
-    void AddPage(const glm::vec3& centre, const glm::vec2& size);
+    void AddLabel(const glm::vec3& centre, const glm::vec2& size);
     void AddScroller(const glm::vec3& centre, const glm::vec2& size);
     void TurnPages(int pageCount);   // forward, or back if negative
     PagePtr GetPage() const;         // the one that is shown; null if there are no pages

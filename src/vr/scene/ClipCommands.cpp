@@ -135,7 +135,7 @@ void ClipCommands::ApplyValue()
     if (!value)
         return;
     PeelOrCut(*value);
-    // SetValue may have stored a newer one meanwhile. That must stay: another task will apply it.
+    // SetValue may have stored a newer one in the meantime. That must stay: another task will apply it.
     pendingValue.Change([&](std::optional<float>& latest) {
         if (latest == value)
             latest.reset();
