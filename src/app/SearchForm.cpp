@@ -427,7 +427,7 @@ void AddToolbar(FeatureTable& table)
 {
     table.forms[ToolForm::Toolbar].make = MakeToolbar;
     table.forms[ToolForm::Toolbar].onAttached = OnToolbarAdded;
-    table.homeSteps[HomeStep::ShowSearch] = ShowToolbarOnHomeScreen;
+    table.homeSteps[HomeStep::ShowToolbar] = ShowToolbarOnHomeScreen;
 }
 
 }

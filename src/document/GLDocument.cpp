@@ -167,7 +167,7 @@ static void ShowPanelsForBodyArea(int bodyArea)
     const char* const logSection = "Go Button (Tumor Selected): Form Resetup";   // also if no tumour was chosen
     LogEnter(logSection);
     RunOpeningSteps(
-        {OpeningStep::ShowInformation, OpeningStep::ShowKeys, OpeningStep::ShowOpacity, OpeningStep::ResetWindowing},
+        {OpeningStep::ShowInformation, OpeningStep::ShowKeys, OpeningStep::ShowControls, OpeningStep::ResetRendering},
         bodyArea);
     LogLeave(logSection);
 }

@@ -44,7 +44,7 @@ void AddFindings(FeatureTable& table)
     table.forms[ToolForm::QevTool].make = MakeAreaOfInterestForm;
     table.forms[ToolForm::Diagnostic].make = MakeReportForm;
     table.forms[ToolForm::Expert].make = MakeExpertForm;
-    table.homeSteps[HomeStep::HideAreaOfInterest] = [] {
+    table.homeSteps[HomeStep::HideQevTool] = [] {
         constexpr bool hide = true;
         if (const auto tool = AreaOfInterestFormInstance.Get())
             tool->SetHidden(hide);

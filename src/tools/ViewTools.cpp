@@ -31,16 +31,16 @@ void AddViewTools(FeatureTable& table)
         return volumes && volumes->IsShowing3DPreview();
     };
 
-    table.openingSteps[OpeningStep::ShowOpacity] = [](int) {
+    table.openingSteps[OpeningStep::ShowControls] = [](int) {
         constexpr bool raise = true;
         if (const auto controls = OpacityFormInstance.Get())
             controls->Show(raise);
     };
-    table.openingSteps[OpeningStep::ResetWindowing] = [](int) {
+    table.openingSteps[OpeningStep::ResetRendering] = [](int) {
         if (const auto rendering = WindowingFormInstance.Get())
             rendering->histogramView->ClearTransferFunction();
     };
-    table.homeSteps[HomeStep::HideWindowing] = [] {
+    table.homeSteps[HomeStep::HideRendering] = [] {
         if (const auto rendering = WindowingFormInstance.Get())
             rendering->Hide();
     };

@@ -17,7 +17,7 @@ protected:
         ViewToolsTest::SetUp();
         for (const ToolForm tool : {ToolForm::QevTool, ToolForm::DrawTools, ToolForm::Drill})
             Features.forms[tool].form.Set(MakeControl<Form>("Tool", 0, 0, 100, 100, true));
-        Features.openingSteps[OpeningStep::ShowOpacity](Area);
+        Features.openingSteps[OpeningStep::ShowControls](Area);
         Settle();
     }
 
