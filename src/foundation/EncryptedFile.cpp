@@ -31,8 +31,7 @@ static Poco::Crypto::Cipher::Ptr MakeCipher(const String& name, const String& pa
 
 // The streams from the file to its values. Each reads from the one before it, so keep the members in this order.
 struct EncryptedFileReader::Streams {
-    // Each stream reads from the one before it. Throws a Poco::Exception if the file can't be opened. The path is a
-    // native one.
+    // Throws a Poco::Exception if the file can't be opened. The path is a native one.
     Streams(const std::string& path, Poco::Crypto::Cipher::Ptr cipher)
         : file(path, std::ios::in | std::ios::binary), cipher(cipher), decrypted(file, *cipher, bufferSize),
           decompressed(decrypted, Poco::InflatingStreamBuf::STREAM_ZLIB), reader(decompressed)

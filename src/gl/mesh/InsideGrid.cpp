@@ -24,8 +24,8 @@ InsideGrid::InsideGrid(const float* points, size_t pointCount, const TriangleLis
 void InsideGrid::FitCells()
 {
     const double sizeU = extent.maximumU - extent.minimumU, sizeV = extent.maximumV - extent.minimumV;
-    cellsPerU = extent.maximumU > extent.minimumU ? side / sizeU : 0;
-    cellsPerV = extent.maximumV > extent.minimumV ? side / sizeV : 0;
+    cellsPerU = sizeU > 0 ? side / sizeU : 0;
+    cellsPerV = sizeV > 0 ? side / sizeV : 0;
 }
 
 InsideGrid::Extent InsideGrid::FindExtent(size_t pointCount) const
