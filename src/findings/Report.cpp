@@ -47,11 +47,6 @@ bool IsHeadingOnTab(int32_t headingId, int32_t tabId)
     return std::any_of(first, last, [&](const auto& tabAndHeading) { return tabAndHeading.second == headingId; });
 }
 
-bool MentionsSide(const OverlapInfo& finding)
-{
-    return finding.entry && finding.entry->text.Find(SidePlaceholder) != String::npos;
-}
-
 // A structure that is touched on both sides gets a row for each side if its text names the side, and otherwise one row.
 std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
 {
@@ -63,7 +58,8 @@ std::vector<ReportRow> MakeRows(std::vector<OverlapInfo> findings)
             rows.push_back({finding.element, std::move(text)});
     };
     for (const OverlapInfo& finding : findings) {
-        const bool needsRowForEachSide = finding.sides == OverlapInfo::Both && MentionsSide(finding);
+        const bool needsRowForEachSide =
+            finding.sides == OverlapInfo::Both && finding.entry && MentionsSide(*finding.entry);
         if (needsRowForEachSide) {
             addRow(finding, OverlapInfo::Left);
             addRow(finding, OverlapInfo::Right);

@@ -53,7 +53,7 @@ void DiagnosticHeading::OnSwitched(bool isOn)
 {
     RunOnGuiThread("DiagnosticHeading::Toggle", [self = SharedFromThisAs<DiagnosticHeading>(), isOn] {
         self->header->enabled = isOn;
-        self->SendOnGuiThread(&DiagnosticHeading::Toggled);
+        self->Toggled(*self->header);
     });
 }
 

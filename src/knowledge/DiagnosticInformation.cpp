@@ -93,10 +93,9 @@ static std::vector<int32_t> FindLinkedElements(int32_t elementId)
 static void SetReportLookupToLoadedTables()
 {
     static const DiagEntry emptyEntry;   // for structures without an entry
-    const auto mentionsSide = [](const DiagEntry& entry) { return entry.text.Find(SidePlaceholder) != String::npos; };
     SetReportLookup({.findEntry = FindDiagEntry,
                      .relatedIds = FindLinkedElements,
-                     .mentionsSide = mentionsSide,
+                     .mentionsSide = MentionsSide,
                      .emptyEntry = &emptyEntry});
 }
 
@@ -132,6 +131,11 @@ const DiagEntry* FindDiagEntry(int32_t elementId)
     const auto& entries = Diagnostics().entries;
     const auto found = entries.find(elementId);
     return found == entries.end() ? nullptr : &found->second;
+}
+
+bool MentionsSide(const DiagEntry& entry)
+{
+    return entry.text.Find(SidePlaceholder) != String::npos;
 }
 
 DiagHeader* FindDiagHeader(int32_t headingId)

@@ -52,6 +52,7 @@ bool HasDiagnosticInformation();
 String GetDiagnosticInformationPath();
 
 const DiagEntry* FindDiagEntry(int32_t elementId);   // null when there is none
+bool MentionsSide(const DiagEntry& entry);           // whether its text contains the SidePlaceholder
 DiagHeader* FindDiagHeader(int32_t headingId);
 
 int32_t HeadingPriority(int32_t headingId);   // 2147483647 if there is no such heading

@@ -8,10 +8,12 @@
 namespace osmara {
 
 // Afterwards a frame is drawn, because the task may have changed anything.
-void RunCatchingExceptions(const String& name, const std::function<void()>& task)
+bool RunCatchingExceptions(const String& name, const std::function<void()>& task)
 {
+    bool isComplete = false;
     try {
         task();
+        isComplete = true;
     } catch (const std::exception& error) {
         Log("Crashed: " + name);
         Log(error.what());
@@ -19,6 +21,7 @@ void RunCatchingExceptions(const String& name, const std::function<void()>& task
         Log("Crashed: " + name);
     }
     RequestFrame();
+    return isComplete;
 }
 
 }

@@ -6,7 +6,8 @@
 
 namespace osmara {
 
-// Runs a task that must not end its thread if it throws: the exception is logged as "Crashed: " and the name.
-void RunCatchingExceptions(const String& name, const std::function<void()>& task);
+// Runs a task that must not end its thread if it throws: the exception is logged as "Crashed: " and the name. Returns
+// false in this case.
+bool RunCatchingExceptions(const String& name, const std::function<void()>& task);
 
 }
