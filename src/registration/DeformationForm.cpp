@@ -293,8 +293,7 @@ void DeformationForm::Hide()
 void DeformationForm::OnHidden()
 {
     UpdatePreview();
-    const bool wasShownAgain = !hidden;   // before this task ran
-    if (!wasShownAgain)
+    if (hidden)   // the form may have been shown again before this task ran
         HideDeformation();
 }
 

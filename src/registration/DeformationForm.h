@@ -57,9 +57,9 @@ private:
     void ApplyGridChange();
     void ShowDeformation();
     void HideDeformation();
-    bool HasImprinted() const;               // the meshes are deformed by this tool's imprint
-    bool HasDeformation() const;             // work of the user that a reset would undo
-    bool WouldImprintChangeMeshes() const;   // whether an imprint of the grid would change the meshes
+    bool HasImprinted() const;     // the meshes are deformed by this tool's imprint
+    bool HasDeformation() const;   // work of the user that a reset would undo
+    bool WouldImprintChangeMeshes() const;
     bool IsNeededGrid(const BasicVolumeTexture& volume) const;
     void ConnectSignals();
     void OnTexturesModified();

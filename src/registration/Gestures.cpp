@@ -66,6 +66,13 @@ void ChangeTemplateOrViews(Gesture gesture, const std::function<void(TemplatePla
         scene->ChangeAlignment([&] { area->placement.Change(change); }, movedVolume, gesture);
 }
 
+void MoveViewsBack(const ViewPlane& plane)
+{
+    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
+        placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
+    });
+}
+
 // The template can only be scaled along the axes of the scene. Returns the axis (0 for x, 1 for y, 2 for z) that is
 // closest to the direction of the handle.
 static int FindScaledAxis(const TemplatePlacement& placement, const ViewPlane& plane, Handle edge)

@@ -46,6 +46,7 @@ inline constexpr double SmallestScale = 0.1;   // a negative scale would mirror 
 
 // Lets `change` change the placement of the template or the views, and saves the result.
 void ChangeTemplateOrViews(Gesture gesture, const std::function<void(TemplatePlacement&)>& change);
+void MoveViewsBack(const ViewPlane& plane);   // undoes what drags in this view have done
 void StretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Handle edge, const glm::dvec2& drag);
 void UnstretchTemplate(TemplatePlacement& placement, const ViewPlane& plane, Handle edge);
 

@@ -109,13 +109,6 @@ void MoveViews(const ViewPlane& plane, const glm::dvec2& drag)
     ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewTranslate += translation; });
 }
 
-void MoveViewsBack(const ViewPlane& plane)
-{
-    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
-        placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
-    });
-}
-
 // The angle is proportional to the horizontal plus the vertical part of the drag.
 void RotateViews(const ViewPlane& plane, const glm::dvec2& drag)
 {

@@ -136,13 +136,6 @@ void Registration2DView::MoveViews(const glm::dvec2& drag)
     });
 }
 
-void Registration2DView::MoveViewsBack()
-{
-    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
-        placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
-    });
-}
-
 // --- Mouse actions
 
 // While the button "Translate" is on, the mouse moves the views instead of the scan.
@@ -166,7 +159,7 @@ void Registration2DView::OnRightClick(MouseEventArgs& event)
 {
     const auto moveScanBack = [](const ScanMover& mover, VolumePlacement& placement) { mover.MoveBack(placement); };
     if (IsTranslateOn())
-        MoveViewsBack();
+        MoveViewsBack(plane);
     else
         ChangeScan(Gesture::Click, moveScanBack);
     event.handled = true;

@@ -30,7 +30,6 @@ private:
 
     void MoveScan(const glm::dvec2& drag);
     void MoveViews(const glm::dvec2& drag);
-    void MoveViewsBack();
 
     class ScanMover;
     using ScanChange = std::function<void(const ScanMover& mover, VolumePlacement& placement)>;

@@ -36,7 +36,7 @@ void ReorientForm::Connect()
 void ReorientForm::OnButton(void (DataSynk::*reorient)())
 {
     Hide();
-    if (const auto scene = DataSynkInstance.Get(); scene)
+    if (const auto scene = DataSynkInstance.Get())
         (*scene.*reorient)();
 }
 

@@ -152,8 +152,8 @@ void SymmetryForm::OnStepDone(const std::shared_ptr<Step>& step)
     search.stepDivisor = std::min(search.stepDivisor * growth, limit);
 }
 
-// Shows the picture and the values of this step, but the lowest entropy of all steps so far. "Iterations"
-// shows the step divisor, which grows with each step, not the number of steps.
+// Shows the picture and the values of this step, but the lowest entropy of all steps so far. "Iterations" shows the
+// step divisor, which grows with each step, not the number of steps.
 void SymmetryForm::ShowStep(const std::shared_ptr<Step>& step)
 {
     resultText->SetText("Iterations: " + String(double(search.stepDivisor)) + "\nTheta,Pi: " +

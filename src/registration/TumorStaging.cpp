@@ -95,8 +95,8 @@ std::vector<TumorStage> ListSites(const TumorRecords& records)
     return sites;
 }
 
-// Returns the first record that fits all answers, or null. The answer about the side has
-// limited the records already. A record with a text for an unanswered question doesn't fit.
+// Returns the first record that fits all answers, or null. The answer about the side has limited the records already.
+// A record with a text for an unanswered question doesn't fit.
 const TumorStage* FindChosenRecord(const TumorRecords& records, const TumorChoices& choices)
 {
     const auto fitsAllAnswers = [&](const TumorStage* record) {
