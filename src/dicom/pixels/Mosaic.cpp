@@ -222,10 +222,10 @@ void DecompressOnce(DcmDataset& mosaic, DcmElement& pixelData)
     const bool isCompressed = FindCompressedFragments(pixelData) != nullptr;
     if (!isCompressed || static_cast<DcmPixelData&>(pixelData).hasRepresentation(Uncompressed))
         return;
+    ThrowUnless(HasCompleteFrames(mosaic, ReadSize(mosaic)), TooFewPixels);
+    BlackenMissingRlePixels(mosaic);
     const DcmRepresentationParameter* const noParameter = nullptr;
-    const bool isDecompressed =
-        HasCompleteFrames(mosaic, ReadSize(mosaic)) && mosaic.chooseRepresentation(Uncompressed, noParameter).good();
-    ThrowUnless(isDecompressed, TooFewPixels);
+    ThrowUnless(mosaic.chooseRepresentation(Uncompressed, noParameter).good(), TooFewPixels);
 }
 
 // The tiles are numbered row by row, from the upper left corner. Throws if the mosaic doesn't contain this one.

@@ -18,6 +18,8 @@ namespace {
 
 using Bytes = std::span<const Uint8>;
 
+constexpr unsigned long FirstFragmentOfPixels = 1;   // fragment 0 is a table of the positions of the frames
+
 // The markers from 0xC0 to 0xCF begin a frame header, with three exceptions.
 bool IsJpegFrameHeader(Uint8 marker)
 {
@@ -115,7 +117,8 @@ bool HasCompleteRleSegments(Bytes frame, const ImageGeometry& declared)
     const size_t columns = declared.size[0], pixels = declared.size[0] * declared.size[1];
     for (size_t number = 1; number <= segmentCount; ++number) {
         const std::optional<Bytes> segment = FindRleSegment(frame, number, segmentCount);
-        // Some writers leave out the end of the last row, but a whole row must not be missing.
+        // Some writers leave out the end of the last row: see BlackenMissingRlePixels. A whole row must
+        // not be missing.
         const bool isComplete = segment && CountDecodedRleBytes(*segment) + columns > pixels;
         if (!isComplete)
             return false;
@@ -158,8 +161,7 @@ std::optional<size_t> CountBytesOfFittingFragments(DcmPixelSequence& fragments, 
                                                    const ImageGeometry& declared)
 {
     size_t bytes = 0;
-    constexpr unsigned long firstOfPixels = 1;   // fragment 0 is a table of the positions of the frames
-    for (unsigned long i = firstOfPixels; i < fragments.card(); ++i) {
+    for (unsigned long i = FirstFragmentOfPixels; i < fragments.card(); ++i) {
         const std::optional<Bytes> fragment = ReadFragment(fragments, i);
         if (!fragment || !FitsDeclaredSize(*fragment, isRle, declared))
             return {};
@@ -259,6 +261,29 @@ bool HasCompleteFrames(DcmDataset& dataset, const ImageGeometry& declared)
     const std::optional<size_t> bytes = CountBytesOfFittingFragments(*fragments, isRle, declared);
     const bool hasFragmentForEachFrame = fragments->card() > size_t(declared.frames);   // one more is a table
     return bytes && hasFragmentForEachFrame && IsPlausibleCompressedSize(*bytes, declared);
+}
+
+// Some writers leave out the end of the last row. The toolkit would fill it with what happens to be in memory, perhaps
+// with pixels of another patient. This appends zeros to each frame, which decode to black pixels. The toolkit ignores
+// those that are not needed.
+void BlackenMissingRlePixels(DcmDataset& dataset)
+{
+    DcmElement* pixelData = nullptr;
+    dataset.findAndGetElement(DCM_PixelData, pixelData);
+    DcmPixelSequence* const fragments = pixelData ? FindCompressedFragments(*pixelData) : nullptr;
+    if (!fragments || dataset.getOriginalXfer() != EXS_RLELossless)
+        return;
+    constexpr size_t bytesPerPixel = 2;   // the first zero means one byte to copy, and the second one is this byte
+    const size_t addedBytes = bytesPerPixel * ReadSize(dataset).size[0];
+    for (unsigned long i = FirstFragmentOfPixels; i < fragments->card(); ++i) {
+        DcmPixelItem* frame = nullptr;
+        Uint8* bytes = nullptr;
+        if (fragments->getItem(frame, i).bad() || frame->getUint8Array(bytes).bad() || !bytes)
+            continue;
+        std::vector<Uint8> completed(bytes, bytes + frame->getLength());
+        completed.resize(completed.size() + addedBytes);
+        frame->putUint8Array(completed.data(), completed.size());
+    }
 }
 
 }

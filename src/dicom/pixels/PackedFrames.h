@@ -31,4 +31,8 @@ bool IsPlausibleCompressedSize(size_t bytes, const ImageGeometry& declared);
 // are not compressed.
 bool HasCompleteFrames(DcmDataset& dataset, const ImageGeometry& declared);
 
+// Makes the pixels black that are missing at the end of the last row. Call this before decompressing: it changes the
+// dataset, but only if its pixels are run-length encoded.
+void BlackenMissingRlePixels(DcmDataset& dataset);
+
 }
