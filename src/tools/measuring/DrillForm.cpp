@@ -105,18 +105,15 @@ void DrillForm::Connect()
     Listen(PatientClosed, [this] { ForgetPatient(); });
 }
 
-// Called when the patient is closed. Points on the patient's scans are removed in the next frame, by
-// RemoveClosedPoints. Points that were set while there was no scan stay until the body area is closed.
+// Called when the patient is closed. Only a channel on another patient's scan stays.
 void DrillForm::ForgetPatient()
 {
     for (const End* end : {&origin, &destination})
         end->selectButton->Uncheck(WithoutSignal);   // otherwise a click on the next patient's scan would set a point
     instructions->SetText("");
-
-    // The button "New" removes the points, but leaves their distance in the title, which must not stay there for the
-    // next patient.
-    if (!AreBothEndsSet())
-        SetText(TitleWithoutLength);
+    if (!FindChannelScan())
+        OnReset();
+    SetText(TitleWithoutLength);   // while there is a channel, each frame shows its length again
 }
 
 // --- What the user does
@@ -168,6 +165,8 @@ void DrillForm::SetPoint(End& end, const glm::dvec4& pointInView)
     const auto area = GetOpenBodyArea();
     const auto scene = DataSynkInstance.Get();
     const auto clickedScan = scene ? scene->FindScanUnderTemplate() : nullptr;
+    if (!AreBothEndsSet())
+        RemovePoint(end);   // the channel then belongs to the scan of the other end, or begins on the clicked scan
     const auto channelScan = FindChannelScan();
     if (!IsOnOtherScan(clickedScan, channelScan)) {
         StorePoint(end, area, pointInView, channelScan ? channelScan : clickedScan);
@@ -219,9 +218,9 @@ void DrillForm::SetRadius(float millimetres)
     RequestFrame();
 }
 
-// Call this while pointsLock is held: it guards the point and its coordinates together.
 void DrillForm::RemovePoint(End& end)
 {
+    MutexLock guard(pointsLock);
     end.point.reset();
     end.position->SetText("");
 }

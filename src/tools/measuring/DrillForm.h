@@ -66,7 +66,7 @@ private:
     void SetPoint(End& end, const glm::dvec4& pointInView);
     void StorePoint(End& end, const std::shared_ptr<BodyArea>& area, const glm::dvec4& pointInView,
                     const BodyArea::Scan& scan);
-    static void RemovePoint(End& end);
+    void RemovePoint(End& end);
     bool IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const;
     void RequestReport();
     void RemoveClosedPoints(const BodyArea& area);
