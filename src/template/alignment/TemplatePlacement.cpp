@@ -68,15 +68,20 @@ void TemplatePlacement::CentreViewsOnClick()
     hoverPosition += offset;
 }
 
-// How the 2D view enlarges its plane: the zoom, the stretch of either axis, and a minus where the axis is mirrored.
+glm::dvec2 FindPixelsPerMm(const CurrentDrawSettings& settings)
+{
+    constexpr double smallestStretch = 0.5;   // while the user's slider is at 0
+    return {(settings.Magnify2DX + smallestStretch) * settings.ViewZoom,
+            (settings.Magnify2DY + smallestStretch) * settings.ViewZoom};
+}
+
+// How the 2D view enlarges its plane, with a minus where the axis is mirrored.
 static glm::dvec3 FlatViewScale(const CurrentDrawSettings& settings, const glm::dmat4& viewOrientation)
 {
     // Only axial slices are flipped from front to back: in the other planes, the patient would be upside down.
     const bool isBackUp = settings.FlipAnteriorPosterior && viewOrientation == AxialPlane;
-    const int directionX = settings.FlipLeftRight ? -1 : 1, directionY = isBackUp ? -1 : 1;
-    constexpr double smallestStretch = 0.5;   // while the user's slider is at 0
-    const double stretchX = settings.Magnify2DX + smallestStretch, stretchY = settings.Magnify2DY + smallestStretch;
-    return {directionX * stretchX * settings.ViewZoom, directionY * stretchY * settings.ViewZoom, 1};
+    const glm::dvec2 direction(settings.FlipLeftRight ? -1 : 1, isBackUp ? -1 : 1);
+    return {direction * FindPixelsPerMm(settings), 1};
 }
 
 // The settings determine only how the 2D view is drawn: its zoom, stretch, roll and mirroring.
@@ -93,12 +98,19 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
         glm::scale(TranslationMatrix(placement.secondViewTranslate), glm::dvec3(placement.secondViewScale)) *
         placement.secondViewRotate;
 
-    // The 2D view applies flatPlane, then flatRotationMatrix, and then flatViewMatrix. The last two rotate and scale
-    // about the origin of view space, which the 2D view shows at `centre`.
+    // Rotates and scales about the middle of the views.
+    const glm::dvec3 middle(MiddleFromOffset(extentMm), 0);
     const glm::dvec3 flatScale = FlatViewScale(settings, placement.viewOrientation);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
-    flatViewMatrix = glm::scale(TranslationMatrix(centre), flatScale) * TranslationMatrix(-centre);
-    flatRotationMatrix = glm::rotate(TranslationMatrix(centre), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
+    flatViewMatrix = glm::scale(TranslationMatrix(middle), flatScale) * TranslationMatrix(-middle);
+    flatRotationMatrix = glm::rotate(TranslationMatrix(middle), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
+    const glm::dvec3 offset(settings.ViewOffsetX, settings.ViewOffsetY, 0);
+    pixelsFromSlice = TranslationMatrix(offset) * flatViewMatrix * flatRotationMatrix;
+}
+
+glm::dmat4 TemplateMatrices::PixelsFromView(double eyeShift) const
+{
+    return TranslationMatrix({eyeShift, 0, 0}) * pixelsFromSlice * flatPlane.ScreenFromView();
 }
 
 // How much the template is stretched along each axis of the views: 2 if 1 mm of the unstretched template is 2 mm there.

@@ -65,19 +65,21 @@ TEST(SideLetters, AreOnTheirSideOfTheBody)
     const auto expectTruth = [&](const TemplatePlacement& placement, const CurrentDrawSettings& settings,
                                  const String& expected) {
         const TemplateMatrices matrices(placement, extent, settings);
-        const auto toPixel = [&](const glm::dvec3& pointInTemplate) {
-            const glm::dvec4 inView = matrices.ViewFromTemplate() * glm::dvec4(pointInTemplate, 1);
-            return glm::dvec2(matrices.flatViewMatrix * matrices.flatRotationMatrix * placement.viewOrientation *
-                              inView);
+        const auto toPixel = [&](const glm::dvec3& pointInView) {
+            return glm::dvec2(matrices.PixelsFromView(0) * glm::dvec4(pointInView, 1));
+        };
+        const auto toView = [&](const glm::dvec3& pointInTemplate) {
+            return glm::dvec3(matrices.ViewFromTemplate() * glm::dvec4(pointInTemplate, 1));
         };
         const std::map<String, glm::dvec3> sides = {
             {"R", {5, 80, 50}}, {"L", {195, 80, 50}}, {"A", {100, 5, 50}}, {"P", {100, 155, 50}}};
         String letters;
-        for (const SideLetter& side : PlaceSideLetters(matrices, placement.viewOrientation, extent)) {
+        for (const SideLetter& side : PlaceSideLetters(matrices, extent)) {
+            const glm::dvec2 pixel = toPixel(side.pointInView);
             letters += side.letter;
             for (const auto& [name, point] : sides)
-                EXPECT_LE(glm::distance(side.pixel, toPixel(sides.at(side.letter))),
-                          glm::distance(side.pixel, toPixel(point)))
+                EXPECT_LE(glm::distance(pixel, toPixel(toView(sides.at(side.letter)))),
+                          glm::distance(pixel, toPixel(toView(point))))
                     << side.letter << ' ' << name << " flipped " << settings.FlipLeftRight
                     << settings.FlipAnteriorPosterior << " rolled by " << settings.ViewRoll;
         }

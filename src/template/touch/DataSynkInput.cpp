@@ -17,16 +17,11 @@
 namespace osmara {
 namespace {
 
-// The point that the 2D view shows under the pointer, in view space. `click` is any point of the slice. This is the
-// inverse of the transforms with which BodyArea::Render2DView draws the slice, but without StereoEyeShift, which moves
-// the pictures of the two eyes by the same distance to opposite sides.
-glm::dvec3 PointOnSlice(const TemplateMatrices& matrices, const glm::dvec4& click, const CurrentDrawSettings& settings,
-                        const MouseEventArgs& event)
+// The point that the 2D view shows under the pointer, in view space. `click` is any point of the slice.
+glm::dvec3 PointOnSlice(const TemplateMatrices& matrices, const glm::dvec4& click, const MouseEventArgs& event)
 {
     const MouseEventArgs pixel = GuiToWindow(event);
-    const glm::dvec4 pixelInPicture(pixel.x - settings.ViewOffsetX, pixel.y - settings.ViewOffsetY, 0, 1);
-    const glm::dmat4 pixelsFromSlice = matrices.flatViewMatrix * matrices.flatRotationMatrix;
-    const glm::dvec4 fromMiddleMm = glm::inverse(pixelsFromSlice) * pixelInPicture;
+    const glm::dvec4 fromMiddleMm = glm::inverse(matrices.pixelsFromSlice) * glm::dvec4(pixel.x, pixel.y, 0, 1);
     return matrices.flatPlane.PointAt(fromMiddleMm, click);
 }
 
@@ -36,10 +31,9 @@ std::array<glm::dvec4, 3> FingerprintOfPicture(const BodyArea& area)
 {
     const glm::dmat4 camera = CameraMap.FindOrMake("MainView")->View().ModelView;
     const TemplateMatrices matrices = area.GetDrawnMatrices();
-    const CurrentDrawSettings settings = area.GetSettings();
     const glm::dvec4 click = area.GetClickPosition();
     const auto pointAt = [&](double x, double y) {
-        return camera * matrices.ToTemplate({PointOnSlice(matrices, click, settings, {x, y}), 1});
+        return camera * matrices.ToTemplate({PointOnSlice(matrices, click, {x, y}), 1});
     };
     return {pointAt(0, 0), pointAt(GuiWidth(), 0), pointAt(0, GuiHeight())};
 }
@@ -48,12 +42,12 @@ using Handler2D = void (BodyArea::*)(const SliceView&, MouseEventArgs&);
 using Handler3D = void (BodyArea::*)(MouseEventArgs&, bool);
 
 // Calls a mouse handler of the main 2D view, which expects the point on the slice as the event's position.
-void ForwardTo2DView(BodyArea& area, const CurrentDrawSettings& settings,
-                     const std::shared_ptr<FrameBufferObject>& picture, MouseEventArgs& event, Handler2D handler)
+void ForwardTo2DView(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture, MouseEventArgs& event,
+                     Handler2D handler)
 {
     const TemplateMatrices matrices = area.GetDrawnMatrices();
     const SliceView view{.picture = picture, .step = matrices.flatPlane.DepthDirection(), .pagesBySlices = true};
-    const glm::dvec3 point = PointOnSlice(matrices, area.GetClickPosition(), settings, event);
+    const glm::dvec3 point = PointOnSlice(matrices, area.GetClickPosition(), event);
     MouseEventArgs eventOnSlice = event;
     eventOnSlice.x = point.x;
     eventOnSlice.y = point.y;
@@ -99,7 +93,7 @@ void DataSynk::ForwardToViews(MouseEventArgs& event, Handler2D handler2D, Handle
         const auto picture = FindFrameBufferObject("BodyArea2D").lock();
         if (!picture)
             return;
-        ForwardTo2DView(*area, settings, picture, event, handler2D);
+        ForwardTo2DView(*area, picture, event, handler2D);
     }
     if (settings.Show3DView)
         ForwardTo3DView(*area, event, handler3D);

@@ -5,6 +5,7 @@
 #include "foundation/Settings.h"
 #include "gl/GLScopes.h"
 #include "gl/textures/FrameBufferObject.h"
+#include "gl/view/Orbit.h"
 #include "gui/input/KeyboardState.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementShaders.h"
@@ -73,25 +74,20 @@ glm::dvec4 NormalOf(const glm::dmat4& orientation)
 
 }
 
-// The transform of the main 2D view, apart from the slice's orientation: from millimetres in the plane of the slice to
-// pixels. PointOnSlice inverts it, and labels and captions follow it, so change all of them together.
-static glm::dmat4 FindPixelsFromSlice(const TemplateMatrices& matrices, const CurrentDrawSettings& settings)
-{
-    const glm::dvec3 offsetInPixels(settings.ViewOffsetX + settings.StereoEyeShift, settings.ViewOffsetY, 0);
-    return glm::translate(glm::dmat4(1), offsetInPixels) * matrices.flatViewMatrix * matrices.flatRotationMatrix;
-}
-
-// While the user drags with the middle button, tilts what is drawn next, by changing OpenGL's current matrix.
-static void ApplyTilt(const glm::dvec4& centreOfTilt)
+// How the user tilts the slice in space, while dragging it with the middle button: a transform of view space.
+static glm::dmat4 FindTilt(const TemplateMatrices& matrices)
 {
     const auto camera = CameraMap.Find("Camera2D");   // BodyArea::OnMiddleDrag2D turns it
     const bool isTilted = camera && LastMouseEvent.Get().middleDown;
-    if (isTilted)
-        camera->ApplyViewTransform(centreOfTilt);
+    if (!isTilted)
+        return glm::dmat4(1);
+    // The axes of the tilt are those of the screen, so that it looks the same in each plane.
+    const glm::dmat4 screenFromView = matrices.flatPlane.ScreenFromView();
+    const glm::dvec3 centreOnScreen(screenFromView * glm::dvec4(matrices.orbitCentre, 1));
+    return glm::inverse(screenFromView) * OrbitMatrix(camera->Pose(), centreOnScreen) * screenFromView;
 }
 
-// Draws the main 2D view: the slice through the click position, with the user's pan, zoom and tilt. The order of the
-// transforms matters: the tilt comes before the slice's orientation, so that it looks the same in each plane.
+// Draws the main 2D view: the slice through the click position, with the user's pan, zoom and tilt.
 void BodyArea::Render2DView(const View& view)
 {
     const auto settings = DrawSettings();
@@ -99,11 +95,7 @@ void BodyArea::Render2DView(const View& view)
         return;
     const TemplateMatrices matrices = GetDrawnMatrices();
     const glm::dmat4 projection = glm::ortho<double>(0, view->Width(), 0, view->Height(), -HalfDepthMm, HalfDepthMm);
-    const FlatView flatView(*view, projection, FindPixelsFromSlice(matrices, *settings));
-    const glm::dmat4 sliceFromView = matrices.flatPlane.ScreenFromView();
-    ApplyTilt(sliceFromView * glm::dvec4(matrices.orbitCentre, 1));
-    glMultMatrixd(glm::value_ptr(sliceFromView));
-
+    const FlatView flatView(*view, projection, matrices.PixelsFromView(settings->StereoEyeShift) * FindTilt(matrices));
     const std::shared_ptr<BasicVolumeTexture> allVisibleVolumes = nullptr;
     constexpr bool drawCrossSections = true;
     DrawSliceLayers(view, GetClickPosition(), NormalOf(matrices.flatPlane.orientation), allVisibleVolumes,

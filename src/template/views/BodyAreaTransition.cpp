@@ -70,8 +70,7 @@ bool StepSettingsTowards(CurrentDrawSettings& current, const CurrentDrawSettings
 CurrentDrawSettings AdaptStoredSettings(const CurrentDrawSettings& stored, const CurrentDrawSettings& current,
                                         const glm::dvec3& extentMm)
 {
-    CurrentDrawSettings adapted = stored;
-    FitSliceToFreeArea(adapted, extentMm);
+    CurrentDrawSettings adapted = FitSliceToFreeArea(stored, extentMm);
     adapted.TransitionCleared = false;
     for (const auto mode : MouseModes)
         adapted.*mode = current.*mode;

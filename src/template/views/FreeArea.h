@@ -27,9 +27,9 @@ glm::dmat4 FreeAreaTransform();
 // Converts a point of the tile to the point that would show the same without FreeAreaTransform, as for picking.
 MouseEventArgs UndoFreeAreaTransform(MouseEventArgs event);
 
-// In a framed window, the slice moves and grows with the free area: at first, the template fits there in all three
-// planes, and the user's pan and zoom are relative to that. The settings may come from a window of another size. Main
-// thread only.
-void FitSliceToFreeArea(CurrentDrawSettings& settings, const glm::dvec3& extentMm);
+// Returns the settings with the slice moved and zoomed to the free area of a framed window. At first, the template fits
+// there in all three planes, and the user's pan and zoom are relative to that. The given settings may come from a
+// window of another size. In full screen, nothing changes.
+CurrentDrawSettings FitSliceToFreeArea(const CurrentDrawSettings& settings, const glm::dvec3& extentMm);
 
 }

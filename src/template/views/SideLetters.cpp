@@ -6,11 +6,9 @@
 
 namespace osmara {
 
-// Each letter marks a point beside the body, and is transformed like the picture at that point, as in
-// BodyArea::Render2DView. So it is right however the picture is rotated or mirrored. `orientation` maps view space to
-// the screen's axes.
-std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const glm::dmat4& orientation,
-                                         const glm::dvec3& extentMm)
+// Each letter marks a point beside the body, to which the caller applies the same transform as to the picture. So it is
+// right however the picture is rotated or mirrored.
+std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const glm::dvec3& extentMm)
 {
     const double x = extentMm.x / 2 + LabelDistanceMm, y = extentMm.y / 2 + LabelDistanceMm;
     const struct {
@@ -18,16 +16,15 @@ std::vector<SideLetter> PlaceSideLetters(const TemplateMatrices& matrices, const
         glm::dvec3 fromMiddle;   // of the scans, in scene space, where the patient's left has the larger x
     } sides[] = {{"R", {-x, 0, 0}}, {"L", {x, 0, 0}}, {"A", {0, -y, 0}}, {"P", {0, y, 0}}};
 
-    const glm::dmat3 rotation(orientation * matrices.viewMatrix);   // no translation: the letters surround the middle
-    const glm::dmat4 pixelFromSlice = matrices.flatViewMatrix * matrices.flatRotationMatrix;
+    const glm::dmat3 rotation(matrices.viewMatrix);   // no translation: the letters surround the middle of the views
     std::vector<SideLetter> letters;
     for (const auto& side : sides) {
-        const glm::dvec3 rotated = rotation * side.fromMiddle;
-        const glm::dvec2 onSlice(rotated);
+        const glm::dvec3 pointInView = rotation * side.fromMiddle;
+        const glm::dvec2 onSlice(matrices.flatPlane.ScreenFromView() * glm::dvec4(pointInView, 1));
         // A side that is more than 60 degrees out of the slice's plane faces the viewer, or faces away.
-        const bool isBesidePicture = glm::length(onSlice) > glm::length(rotated) / 2;
+        const bool isBesidePicture = glm::length(onSlice) > glm::length(pointInView) / 2;
         if (isBesidePicture)
-            letters.push_back({side.letter, glm::dvec2(pixelFromSlice * glm::dvec4(onSlice, 0, 1))});
+            letters.push_back({side.letter, pointInView});
     }
     return letters;
 }

@@ -26,10 +26,8 @@ protected:
 
     bool ShowsIn2D(const glm::dvec3& pointInTemplate) const
     {
-        const TemplateMatrices matrices = area->GetDrawnMatrices();
-        const glm::dvec2 pixel(matrices.flatViewMatrix * matrices.flatRotationMatrix *
-                               glm::dvec4(area->TransformPoint(pointInTemplate), 1));
-        return IsLit(pixel + glm::dvec2(DrawSettings()->ViewOffsetX, DrawSettings()->ViewOffsetY));
+        const glm::dvec4 pointInView(area->TransformPoint(pointInTemplate), 1);
+        return IsLit(glm::dvec2(area->GetDrawnMatrices().PixelsFromView(0) * pointInView));
     }
 
     bool ShowsIn3D(const glm::dvec3& pointInView) const
