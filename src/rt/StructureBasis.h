@@ -16,11 +16,11 @@ struct ScanIdentity;
 
 std::shared_ptr<BasicVolumeTexture> FindScanOf(const Element& structure);   // null if there is none
 
-// The dose for a structure with this Element::scanIdentity: if possible that of its own plan, or else a visible one. A
-// plan's structure only uses doses on its own scan or in the same frame of reference, all others use any dose of the
-// patient. Null if there is none.
-std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set,
-                                     const std::shared_ptr<const ScanIdentity>& structureIdentity);
+// These return the dose that histograms count, or null if there is none. For a structure on a scan, pass its
+// Element::scanIdentity. The dose of its own plan comes first, then a visible one. A plan's structure only uses doses
+// on its own scan or in the same frame of reference, all others use any dose of the patient.
+std::shared_ptr<PlanDose> FindDoseOf(const VolumeTexture& set, const ScanIdentity& structureIdentity);
+std::shared_ptr<PlanDose> FindDoseOfOrgans(const VolumeTexture& set);   // those of the template
 
 // Returns the structure's mesh, with any deformation that was imprinted into it, and its transform to that volume. If
 // only one half of a paired organ is shown, only that half is returned.

@@ -92,18 +92,21 @@ void StudyReferences::AddPlanOrSet(DcmDataset& dataset)
     sets[uid] = {.time = date + time, .drawnOn = ReadSeriesByFrame(&dataset)};
 }
 
-// Adds the series on which the object's structure sets were drawn. If the object's frame of reference is known, series
-// in other frames are left out.
-void StudyReferences::AddSeriesOfSets(ReferencedObjects& object) const
+// Returns the series on which the structure sets were drawn. If the frame of reference is known, series in other frames
+// are left out.
+std::vector<String> StudyReferences::FindSeries(const std::vector<String>& structureSets,
+                                                const String& frameOfReferenceUid) const
 {
-    for (const String& uid : object.structureSets) {
-        const auto set = sets.find(uid);
-        if (set == sets.end())
+    std::vector<String> uids;
+    for (const String& setUid : structureSets) {
+        const auto set = sets.find(setUid);
+        if (set == sets.end())   // its file is not in the study
             continue;
         for (const auto& [frame, series] : set->second.drawnOn)
-            if (object.frameOfReferenceUid.empty() || frame == object.frameOfReferenceUid)
-                object.series.push_back(series);
+            if (frameOfReferenceUid.empty() || frame == frameOfReferenceUid)
+                uids.push_back(series);
     }
+    return uids;
 }
 
 std::vector<String> StudyReferences::FindSetsInFrame(const String& frameOfReferenceUid) const
@@ -129,47 +132,43 @@ String StudyReferences::FindPlannedSet(const String& frameOfReferenceUid) const
 // to the scans on which it was drawn, and may have a plan, for which doses were calculated.
 ReferencedObjects StudyReferences::OfRegion(const RTStructure& region) const
 {
-    ReferencedObjects references{.structureSets = {region.structureSetUid},
-                                 .frameOfReferenceUid = region.frameOfReferenceUid};
-    // Adds the scans of all sets that are listed. So the planned set below must follow later: the region was not drawn
-    // on that set's scans.
-    AddSeriesOfSets(references);
-    if (HasPlan(region.structureSetUid))
-        return references;
-
+    const String& ownSet = region.structureSetUid;
+    const String& frame = region.frameOfReferenceUid;
     // A set without a plan has no doses of its own, for example one that this program has exported. So its regions also
     // use the doses of the latest set that has a plan.
-    const String plannedSet = FindPlannedSet(region.frameOfReferenceUid);
-    if (!plannedSet.empty())
-        references.structureSets.push_back(plannedSet);
-    return references;
+    const String plannedSet = HasPlan(ownSet) ? String() : FindPlannedSet(frame);
+    return {.structureSets = plannedSet.empty() ? std::vector{ownSet} : std::vector{ownSet, plannedSet},
+            .series = FindSeries({ownSet}, frame),
+            .frameOfReferenceUid = frame};
 }
 
 // Returns the objects to which a dose refers. A dose names its plans, and these name their structure sets. Some doses
 // also name structure sets themselves.
 ReferencedObjects StudyReferences::OfDose(ImportDicomImage& dose) const
 {
-    ReferencedObjects references{.frameOfReferenceUid = dose.GetTag(DCM_FrameOfReferenceUID)};
-    std::vector<String> planUids;
+    std::vector<String> planUids, planLabels, structureSets;
     if (const auto record = dose.GetImageRecord())
         record->Read([&](DcmDataset& dataset) {
             planUids = ReadInstances(&dataset, DCM_ReferencedRTPlanSequence);
-            references.structureSets = ReadInstances(&dataset, DCM_ReferencedStructureSetSequence);
+            structureSets = ReadInstances(&dataset, DCM_ReferencedStructureSetSequence);
         });
     for (const String& uid : planUids) {
         const auto plan = plans.find(uid);
         if (plan == plans.end())   // its file is not in the study
             continue;
-        references.planLabels.push_back(plan->second.label);
-        std::ranges::copy(plan->second.structureSets, std::back_inserter(references.structureSets));
+        planLabels.push_back(plan->second.label);
+        std::ranges::copy(plan->second.structureSets, std::back_inserter(structureSets));
     }
 
+    const String frame = dose.GetTag(DCM_FrameOfReferenceUID);
     // A sum of several plans that names none is probably the sum for all structure sets in its frame of reference.
-    const bool isUnassignedSum = references.structureSets.empty() && dose.GetTag(DCM_DoseSummationType) == "MULTI_PLAN";
+    const bool isUnassignedSum = structureSets.empty() && dose.GetTag(DCM_DoseSummationType) == "MULTI_PLAN";
     if (isUnassignedSum)
-        references.structureSets = FindSetsInFrame(references.frameOfReferenceUid);
-    AddSeriesOfSets(references);
-    return references;
+        structureSets = FindSetsInFrame(frame);
+    return {.structureSets = structureSets,
+            .series = FindSeries(structureSets, frame),
+            .frameOfReferenceUid = frame,
+            .planLabels = planLabels};
 }
 
 bool StudyReferences::HasPlan(const String& structureSetUid) const

@@ -48,7 +48,7 @@ public:
 
 private:
     void AddPlanOrSet(DcmDataset& dataset);
-    void AddSeriesOfSets(ReferencedObjects& object) const;
+    std::vector<String> FindSeries(const std::vector<String>& structureSets, const String& frameOfReferenceUid) const;
     std::vector<String> FindSetsInFrame(const String& frameOfReferenceUid) const;
     String FindPlannedSet(const String& frameOfReferenceUid) const;
 

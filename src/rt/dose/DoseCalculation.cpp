@@ -66,7 +66,10 @@ PlacedMesh PlaceInDose(const BodyArea& area, const std::shared_ptr<Element>& str
 // Collects what a worker thread needs to calculate the histogram. If that is impossible, the job's `problem` says why.
 HistogramJob PrepareJob(const BodyArea& area, const VolumeTexture& set, const std::shared_ptr<Element>& structure)
 {
-    HistogramJob job{structure, FindShownSides(area, *structure), FindDoseOf(set, structure->scanIdentity)};
+    const auto scanIdentity = structure->scanIdentity;   // null for an organ of the template
+    HistogramJob job{.structure = structure,
+                     .sides = FindShownSides(area, *structure),
+                     .dose = scanIdentity ? FindDoseOf(set, *scanIdentity) : FindDoseOfOrgans(set)};
     if (!job.dose) {
         job.problem = DescribeMissingDose(*structure);
         return job;

@@ -14,6 +14,7 @@ struct ScanIdentity;
 struct RegionScan {
     std::weak_ptr<BasicVolumeTexture> scan;
     std::shared_ptr<const ScanIdentity> scanIdentity;   // becomes the structure's Element::scanIdentity
+    String structureSetUid;                             // of the set that contains the structure
 };
 using RegionScans = std::map<int32_t, RegionScan>;   // by ROI number
 
@@ -23,6 +24,7 @@ RegionScans AssignRegionsToScans(const RTStructureMap& regions, const StudyRefer
 
 // Adds a warning to the message after the import, if the frame of reference of contours belongs to no scan.
 void ReportMisplacedRegions(SeriesImport& import, const RTStructureMap& regions, const RegionScans& scansOfRegions);
+
 // Selects the dose that the histograms use, and hides the other loaded ones. If that dose is not from the structures'
 // own plan, the notice after the import says so.
 void ShowHistogramDose(SeriesImport& import, const std::vector<std::shared_ptr<PlanDose>>& loadedDoses,
