@@ -17,10 +17,9 @@ using ElementSet = std::set<std::shared_ptr<Element>>;
 
 // A structure whose element has been added to the scene, but has no mesh yet.
 struct StructureToBuild {
-    RTStructure structure;   // has the element's name
+    RTStructure structure;
     std::shared_ptr<Element> element;
-    std::shared_ptr<BasicVolumeTexture> scan;           // on which the structure lies
-    std::shared_ptr<const ScanIdentity> scanIdentity;   // for the element
+    std::shared_ptr<BasicVolumeTexture> scan;   // on which the structure lies
 };
 
 // Both meshes are in the volume space of the structure's scan.
@@ -52,32 +51,19 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
     return meshes;
 }
 
-// An element has three meshes: one to draw, one for filling its cross-sections, and one for calculations. The skin is
-// the one to draw, because the borders between the slabs would be visible as stripes. The slabs are the other two,
-// because they determine what is inside the structure.
-void ReplaceMeshes(const std::shared_ptr<Element>& element, const StructureMeshes& meshes)
-{
-    element->ClearObject();   // otherwise AssignObject would join the skin with the mesh of an earlier import
-    ElementManager::AssignObject(element, meshes.skin);   // sets all three meshes
-    element->SetObject(meshes.slabs);                     // replaces the one for cross-sections
-    element->SetReferenceObject(meshes.slabs);            // replaces the one for calculations
-}
-
 // Builds the meshes of the structure's element, and shows it. Several threads call this at once, each for another
 // element.
 void BuildStructureObject(const StructureToBuild& toBuild)
 {
-    const auto& [structure, element, scan, scanIdentity] = toBuild;
-    if (!element->scanIdentity)   // never replaced, because other threads may be reading it
-        element->scanIdentity = scanIdentity;
+    const auto& [structure, element, scan] = toBuild;
     element->SetColor(structure.color);
     const StructureMeshes meshes = MakeMeshes(*scan, structure);
     const bool hasGeometry = meshes.slabs->HasGeometry();
-    if (hasGeometry)
-        ReplaceMeshes(element, meshes);
+    if (hasGeometry)   // draws the skin, because the borders between the slabs would be visible as stripes
+        element->SetMeshes(meshes.skin, meshes.slabs);
     ElementManager::SetVisible(element, hasGeometry);
     // In brackets the number of contours, and after "M:" whether the mesh is closed.
-    Log("O: " + String(element->id) + " " + structure.name + " [" + String(structure.contours.size()) +
+    Log("O: " + String(element->id) + " " + element->name + " [" + String(structure.contours.size()) +
         "] M: " + String(meshes.slabs->IsClosed()));
 }
 
@@ -86,20 +72,21 @@ bool IsFromStructureSet(const Element& element, const std::vector<String>& struc
     return element.scanIdentity && element.scanIdentity->structureSetUids == structureSetUids;
 }
 
-// Returns the structure's name if it is free in the group of elements, otherwise with the ROI number behind it. The
-// name of an element from an earlier import of the same structure set is free, too: that element gets the new mesh.
-String FindFreeName(ElementGroup& group, const String& structureName, int32_t roiNumber,
-                    const std::vector<String>& structureSetUids, const ElementSet& elementsOfThisImport)
+// Returns the element for a structure. If the same structure set was imported before, this is the element from then,
+// which will get the new mesh. Otherwise it is a new one. If another element has the structure's name, the ROI number
+// is appended.
+std::shared_ptr<Element> FindOrAddElement(ElementGroup& group, const String& structureName, int32_t roiNumber,
+                                          const std::vector<String>& structureSetUids,
+                                          const ElementSet& elementsOfThisImport)
 {
-    const auto isFree = [&](const String& name) {
-        constexpr bool create = false;
-        const auto element = group.FindByName(name, create);
-        return !element || (IsFromStructureSet(*element, structureSetUids) && !elementsOfThisImport.contains(element));
-    };
-    String name = structureName;
-    while (!isFree(name))
-        name += " " + String(roiNumber);
-    return name;
+    for (String name = structureName;; name += " " + String(roiNumber)) {
+        constexpr bool onlyFind = false, create = true;
+        const auto existing = group.FindByName(name, onlyFind);
+        if (!existing)
+            return group.FindByName(name, create);
+        if (IsFromStructureSet(*existing, structureSetUids) && !elementsOfThisImport.contains(existing))
+            return existing;
+    }
 }
 
 // Adds an element for each structure to the group of its scan. Leaves out structures without a scan. Lists show the
@@ -119,12 +106,12 @@ std::vector<StructureToBuild> AddElements(const RegionScans& scansOfRegions, RTS
             Log("Unable to lock BaseTexture");
             continue;
         }
-        ElementGroup& group = *scan->elementGroup;
-        structure.name = FindFreeName(group, structure.name, roiNumber, scanIdentity->structureSetUids, addedElements);
-        constexpr bool create = true;
-        const auto element = group.FindByName(structure.name, create);
+        const auto element = FindOrAddElement(*scan->elementGroup, structure.name, roiNumber,
+                                              scanIdentity->structureSetUids, addedElements);
+        if (!element->scanIdentity)   // that of an earlier import stays, because other threads may be reading it
+            element->scanIdentity = scanIdentity;
         addedElements.insert(element);
-        added.push_back({std::move(structure), element, scan, scanIdentity});
+        added.push_back({std::move(structure), element, scan});
     }
     return added;
 }
