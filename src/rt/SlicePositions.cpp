@@ -64,17 +64,9 @@ SlicePositions::SlicePositions(std::vector<double> imagesMm, double usualMm) : h
     std::ranges::sort(heights);
 }
 
-// The normal is that of a structure's contours, as returned by FindPlanes. If the contours are not parallel to the
-// images, the heights of the images mean nothing along this normal, so evenly spaced slices take their place.
-SlicePositions SlicePositions::Of(const BasicVolumeTexture& scan, const glm::dvec3& normal)
+SlicePositions SlicePositions::Of(const BasicVolumeTexture& scan)
 {
-    const glm::dvec3 normalOfImages(0, 0, 1);
-    // Needs no tolerance: for level contours, FindPlanes returns exactly this vector, whatever their rounding errors.
-    const bool areParallelToImages = normal == normalOfImages;
-    std::vector<double> imageHeights;   // if empty, the constructor uses the even spacing
-    if (areParallelToImages)
-        imageHeights = ImagePositionsZ(*scan.scanIdentity, scan.VolumeFromPatient());
-    return SlicePositions(std::move(imageHeights), scan.spacingMm.z);
+    return SlicePositions(ImagePositionsZ(*scan.scanIdentity, scan.VolumeFromPatient()), scan.spacingMm.z);
 }
 
 double SlicePositions::HeightToSlice(double heightMm) const

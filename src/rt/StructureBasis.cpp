@@ -86,11 +86,14 @@ PlacedMesh PlaceInVolume(const BodyArea& area, const Element& structure, const B
         return {};
     const auto drawnRegions = area.roiPool.GetElements();
     const auto isStructure = [&](const auto& region) { return region.get() == &structure; };
-    return {.surface = ShareAmongThreads(mesh->GetPolyData()),   // several threads may release it
-            .isClosed = mesh->IsClosed(),
-            .matrix = *volumeFromMesh,
-            .isDrawnRegion = std::ranges::any_of(drawnRegions, isStructure),
-            .meshVolumeMm3 = mesh->GetVolume()};
+    const auto surface = mesh->GetPolyData();
+    PlacedMesh placed{.surface = ShareAmongThreads(surface),   // several threads may release it
+                      .isClosed = mesh->IsClosed(),
+                      .matrix = *volumeFromMesh,
+                      .meshVolumeMm3 = mesh->GetVolume()};
+    if (std::ranges::any_of(drawnRegions, isStructure))
+        placed.drawnRegion = MeasureRegionSolid(*surface);
+    return placed;
 }
 
 // Organs of the template are placed by the user's alignment, all other structures by the registration of their scan.

@@ -19,6 +19,9 @@ using Contour = std::vector<glm::dvec3>;
 struct ContourPlanes {
     glm::dvec3 normal{0, 0, 1};
     std::vector<double> heights;
+
+    // Needs no tolerance: for level contours, FindPlanes returns exactly this normal, whatever their rounding errors.
+    bool AreLevel() const { return normal == glm::dvec3(0, 0, 1); }
 };
 ContourPlanes FindPlanes(const std::vector<Contour>& contours);
 

@@ -72,10 +72,9 @@ glm::dmat4 DoseVoxelsFromMm(const VoxelGrid& doseGrid)
 // divided into a lower and an upper half: the border is then between the two, and each slice gets its half.
 VoxelGrid MakeCountingGrid(VoxelGrid scan)
 {
-    const bool hasUnevenSlices = scan.slicePositions != nullptr;
-    if (hasUnevenSlices) {
+    if (scan.unevenSlices) {   // these are in millimetres, so they don't change
         scan.size.z *= 2;
-        scan.spacingMm.z /= 2;   // `slicePositions` are in millimetres, so they don't change
+        scan.spacingMm.z /= 2;
     }
     return scan;
 }
@@ -109,7 +108,7 @@ DoseSamples SampleDoses(const DoseField& dose, const PlacedMesh& meshInDose)
                         .bins = std::vector<uint64_t>(std::clamp(dose.binCount, 1, mostBins)),
                         .voxelVolumeCm3 = std::abs(voxelMm.x * voxelMm.y * voxelMm.z) / 1000};
     samples.reachesBeyondScan = !dose.samplingGrid.Encloses(meshInScan);
-    samples.structureMm3 = meshInScan.VolumeMm3On(dose.samplingGrid);
+    samples.structureMm3 = meshInScan.FitTo(dose.samplingGrid).volumeMm3;
 
     const glm::dmat4 doseVoxelsFromSampling = DoseVoxelsFromMm(dose.grid) * dose.doseFromSampling;
     const glm::dvec3 stepToNextVoxel = doseVoxelsFromSampling[0] * voxelMm.x;   // rows run along x

@@ -43,8 +43,11 @@ StructureMeshes MakeMeshes(const BasicVolumeTexture& scan, const RTStructure& st
 {
     // The contours of a tilted scan are only level in volume space.
     std::vector<Contour> contours = TransformContours(structure, scan.VolumeFromPatient());
-    const auto [normal, heights] = FindPlanes(contours);
-    const auto slabs = FindSlabs(heights, SlicePositions::Of(scan, normal), structure.slabThicknessMm);
+    const ContourPlanes planes = FindPlanes(contours);
+    // The images have no heights along the normal of contours that aren't parallel to them.
+    const SlicePositions evenSlices({}, scan.spacingMm.z);
+    const SlicePositions slices = planes.AreLevel() ? SlicePositions::Of(scan) : evenSlices;
+    const auto slabs = FindSlabs(planes.heights, slices, structure.slabThicknessMm);
     const glm::dmat4 identity(1);   // the contours are in volume space already
     StructureMeshes meshes;
     meshes.slabs = ExtrudeContours(contours, slabs, identity, &meshes.skin);

@@ -63,4 +63,14 @@ std::shared_ptr<ComplexObject> MakeRegionSolid(std::vector<glm::dvec3> outline, 
     return mesh ? std::make_shared<ComplexObject>(mesh, isClosed) : nullptr;
 }
 
+// The solid must be one that MakeRegionSolid has made: a single prism, whose points have the order that Prism.h states.
+RegionThickness MeasureRegionSolid(vtkPolyData& solid)
+{
+    const vtkIdType firstOfLowerLid = 0, firstOfUpperLid = solid.GetNumberOfPoints() / 2;
+    glm::dvec3 lower, upper;   // one above the other
+    solid.GetPoint(firstOfLowerLid, &lower.x);
+    solid.GetPoint(firstOfUpperLid, &upper.x);
+    return {.middle = (upper + lower) / 2.0, .lowerToUpper = upper - lower};
+}
+
 }
