@@ -66,7 +66,7 @@ StructureSetExport MakeExport()
 double SecondsToWrite(const StructureSetExport& content, const String& path)
 {
     const auto write = [&] {
-        const String failure = WriteStructureSet(content, path);
+        const String failure = WriteStructureSet(content, path).problem;
         if (!failure.empty())
             std::exit(1);
     };

@@ -355,8 +355,7 @@ struct ExportResult {
 // Writes the file, and lists it in its study, if that is still open.
 ExportResult WriteIntoStudy(const StructureSetExport& content, const String& path)
 {
-    LostContours lost;
-    const String problem = WriteStructureSet(content, path, &lost);
+    const auto [problem, lost] = WriteStructureSet(content, path);
     const String notes = DescribeLostContours(lost, content.study);
     if (const auto study = content.study.study.lock(); study && problem.empty())
         AddToStudy(study, path);

@@ -92,7 +92,7 @@ protected:
         RTExportConfigFormInstance.Get()->Hide();
         const TemporaryFolder folder;
         const auto content = GatherExport(*area, {body}, FindStudyIdentity(*study), "1.2.3");
-        EXPECT_EQ(WriteStructureSet(content.value(), FromNativePath(folder.Path() + "/export")), "");
+        EXPECT_EQ(WriteStructureSet(content.value(), FromNativePath(folder.Path() + "/export")).problem, "");
         const StudyFolder written(folder.Path());
         RTStructureMap structures;
         ReadStructureSetROIs(structures, written.directory->FindSeries("1.2.3"));

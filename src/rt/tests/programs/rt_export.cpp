@@ -76,7 +76,7 @@ String Export(const Path& folder, const Path& file, const std::vector<Path>& mes
         area->anatomicalStructures->AddElement(structures.emplace_back(structure));
     }
     const auto content = GatherExport(*area, structures, FindStudyIdentity(*images.study), MakeSeriesUid());
-    return WriteStructureSet(content.value(), FromNativePath(file));
+    return WriteStructureSet(content.value(), FromNativePath(file)).problem;
 }
 
 }
