@@ -120,11 +120,11 @@ void SearchForm::Connect()
     const auto rows = Column({Stretched(MakeSearchRow()), Stretched(MakeToolRow())});
     SetContent(MakeControl<BottomPriorityLayout>(rows, MakeStereoRow(), gap));
 
-    constexpr bool raise = false, slide = false;
+    constexpr bool raise = false;
     Show(raise);
     canFloat = false;   // the user can't turn the toolbar into a movable window
     // In full screen, the toolbar slides away while it isn't used. In a window, it stays visible.
-    SetDockSide(Settings::FullScreen ? DockedTop : Undocked, slide);
+    SetDockSide(Settings::FullScreen ? DockedTop : Undocked);
     Log("Finished SearchForm");
 }
 

@@ -44,8 +44,7 @@ InfoForm::InfoForm(String name, int top, int left, int width, int height)
 // gets a title bar.
 void InfoForm::DockOrMakeMovable()
 {
-    constexpr bool slide = false;
-    SetDockSide(Settings::FullScreen ? DockedRight : Undocked, slide);
+    SetDockSide(Settings::FullScreen ? DockedRight : Undocked);
     if (!Settings::FullScreen)
         MakeMovable();
 }

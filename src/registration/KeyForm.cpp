@@ -109,8 +109,7 @@ void KeyForm::OnQuadViewToggled(bool isOn)
 void KeyForm::Dock()
 {
     DockBack();   // if the user has turned the panel into an ordinary form, with "Movable" in its menu
-    constexpr bool slidesAlongEdge = true;
-    SetDockSide(Settings::FullScreen ? DockedLeft : Undocked, slidesAlongEdge);
+    SetDockSide(Settings::FullScreen ? DockedLeft : Undocked);
     Relayout();
 }
 

@@ -72,7 +72,7 @@ static void AddTools(HeadControl& root, const Tell& tell)
     const auto tools = MakeControl<MinimalForm>("Tools", 420, 700, 160, 60);
     tools->SetText("Tools");
     tools->SetContent(row);
-    tools->SetDockSide(MinimalForm::DockedRight, true);
+    tools->SetDockSide(MinimalForm::DockedRight);
     root.AddChild(tools);
     tools->Show(true);
 }

@@ -219,8 +219,8 @@ bool Form::OnBottomEdge(const MouseEventArgs& event) const
     return IsBetween(event.y - top, height - edgeDepth, height);
 }
 
-// Returns which part of the frame a drag from this position would move, and the matching cursor. The part is 0 if there
-// is none. At a lower corner, it is two edges.
+// Returns which part of the frame a drag from this position moves, and the matching cursor. The part is 0 if there is
+// none. At a lower corner, it is two edges.
 Form::HandleAndCursor Form::FindHandle(const MouseEventArgs& event) const
 {
     const bool isMovable = movableHorizontally || movableVertically;
@@ -244,41 +244,23 @@ Form::HandleAndCursor Form::FindHandle(const MouseEventArgs& event) const
     return {0, ArrowCursor};
 }
 
-// The parts of the frame that the user may drag, as bits. The title bar is always one of them: MoveHandle checks
-// whether the form is movable.
-int Form::MovableHandles() const
-{
-    int handles = TitleBar;
-    if (resizableTop)
-        handles |= TopEdge;
-    if (resizableLeft)
-        handles |= LeftEdge;
-    if (resizableRight)
-        handles |= RightEdge;
-    if (resizableBottom)
-        handles |= BottomEdge;
-    return handles;
-}
-
 void Form::OnMouseEnter()
 {
     SetCursorShape(ArrowCursor);
 }
 void Form::OnMouseLeave()
 {
-    hoveredHandle = heldHandle = 0;   // otherwise a drag that begins on a child could move the form
+    handleUnderPointer = 0;   // otherwise a drag that begins on a child could move the form
     SetCursorShape(ArrowCursor);
 }
 
-// Called when the pointer moves over the form or a mouse button is pressed there, unless a widget has handled that. If
-// a drag begins then, OnLeftDrag moves the part of the frame that is stored in `hoveredHandle`.
+// Called when the pointer moves over the form or a mouse button is pressed there, unless a widget has handled that.
 void Form::OnMouseMove(MouseEventArgs& event)
 {
     if (event.handled)
         return;
     const auto [handle, cursor] = FindHandle(event);
-    hoveredHandle = handle;
-    heldHandle = 0;   // the previous drag has ended
+    handleUnderPointer = handle;
     SetCursorShape(cursor);
     event.handled = true;
 }
@@ -304,42 +286,37 @@ glm::ivec2 Form::TakeDragStep(const MouseEventArgs& event)
     return step;
 }
 
-// Moves the parts of the frame that are bits of `handle`. An edge also changes the size of the form.
+// Moves the parts of the frame that are bits of `handle`, if the user may move them. An edge also changes the size of
+// the form.
 void Form::MoveHandle(int handle, const glm::ivec2& step)
 {
     if (handle & TitleBar) {
         left += movableHorizontally ? step.x : 0;
         top += movableVertically ? step.y : 0;
     }
-    if (handle & LeftEdge) {
+    if (resizableLeft && (handle & LeftEdge)) {
         left += step.x;
         width -= step.x;
     }
-    if (handle & RightEdge)
+    if (resizableRight && (handle & RightEdge))
         width += step.x;
-    if (handle & TopEdge) {
+    if (resizableTop && (handle & TopEdge)) {
         top += step.y;
         height -= step.y;
     }
-    if (handle & BottomEdge)
+    if (resizableBottom && (handle & BottomEdge))
         height += step.y;
     if (handle & (LeftEdge | RightEdge | TopEdge | BottomEdge))
         Relayout();
 }
 
-// Moves the form, or changes its size. The first event of a drag chooses the part of the frame that was under the
-// pointer, and further events move the same part, wherever the pointer is.
+// Moves the form, or changes its size. During a drag, OnMouseMove isn't called, so all events of the drag move the part
+// of the frame on which the button was pressed.
 void Form::OnLeftDrag(MouseEventArgs& event)
 {
     if (event.handled)
         return;
-    const glm::ivec2 step = TakeDragStep(event);
-    const bool holdsNothing = !heldHandle;   // at the first event, or if the drag began on no movable part
-    if (holdsNothing) {
-        heldHandle = hoveredHandle & MovableHandles();
-        hoveredHandle = 0;   // later events of this drag must not choose another part
-    }
-    MoveHandle(heldHandle, step);
+    MoveHandle(handleUnderPointer, TakeDragStep(event));
     KeepPartInWindow();
     event.handled = true;
 }

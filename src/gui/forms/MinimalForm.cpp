@@ -38,14 +38,13 @@ static std::shared_ptr<PictureButton> MakeMinimizeBox()
 // The form begins undocked, and can't be moved.
 MinimalForm::MinimalForm(String name, int top, int left, int width, int height)
     : Form(std::move(name), top, left, width, height, WithoutCloseBox), keepOpenBox(MakeKeepOpenBox()),
-      minimizeBox(MakeMinimizeBox()), lastHoverMs(Milliseconds())
+      minimizeBox(MakeMinimizeBox()), lastUseMs(Milliseconds())
 {
     SetAutoHide(false);
-    minimizeBox->Hide();   // only visible while the form is floating
     AddChild(minimizeBox);
     fillBackground = true;
     backgroundColor = Color(36, 36, 36);
-    movableHorizontally = movableVertically = false;
+    SetFloating(false);
 }
 
 void MinimalForm::Connect()
@@ -73,16 +72,15 @@ bool MinimalForm::GetAutoHide() const
 
 // Docks the form at an edge of the window, or nowhere (Undocked). A docked form hides by itself, and has a tab with a
 // check box that keeps it open.
-void MinimalForm::SetDockSide(int side, bool canSlideAlongEdge)
+void MinimalForm::SetDockSide(int side)
 {
     dockSide = side;
     SetAutoHide(side != Undocked);
     RemoveChild(keepOpenBox);   // it may be there from an earlier call
-    if (side == Undocked)
+    if (side == Undocked) {
+        dockState = Expanded;
         return;
-    // For DragAlongEdge. This has no lasting effect: the next OnUpdate makes every docked form immovable.
-    movableHorizontally = canSlideAlongEdge && IsDockedAtTopOrBottom();
-    movableVertically = canSlideAlongEdge && !IsDockedAtTopOrBottom();
+    }
     PlaceKeepOpenBox();
     AddChild(keepOpenBox);
 }
@@ -120,15 +118,27 @@ void MinimalForm::PlaceKeepOpenBox()
     }
 }
 
-// The tab is outside the form, at the side that faces the middle of the window. The event must be in the coordinates of
-// the form's parent.
+// Long enough for the check box and the text.
+int MinimalForm::TabLength() const
+{
+    constexpr int gaps = 29;
+    return GuiMetrics().GetTextWidth(GetText()) + keepOpenBox->width + gaps;
+}
+
+// The event must be in the coordinates of the form's parent.
 bool MinimalForm::IsOnTab(const MouseEventArgs& event) const
 {
-    const double x = event.x - left, y = event.y - top;
+    return IsOnTabOfFormAt(left, top, event);
+}
+
+// Whether the event would be on the tab if the upper left corner of the form were at this position.
+bool MinimalForm::IsOnTabOfFormAt(int formLeft, int formTop, const MouseEventArgs& event) const
+{
+    const double x = event.x - formLeft, y = event.y - formTop;
     const auto isIn = [&](int tabLeft, int tabTop, int tabWidth, int tabHeight) {
         return x >= tabLeft && x <= tabLeft + tabWidth && y >= tabTop && y <= tabTop + tabHeight;
     };
-    const int thickness = TabThickness();
+    const int thickness = TabThickness(), tabLength = TabLength();
     switch (dockSide) {
     case DockedTop:
         return isIn(0, height, tabLength, thickness);
@@ -159,40 +169,30 @@ static bool IsAnyPopupOpen()
     return CurrentPopup.Get() || isListOpen;
 }
 
-// Returns where the docked form is when it doesn't slide: this is its `top` if it is docked at the top or bottom of the
-// window, otherwise its `left`. The state is Expanded or Collapsed, when only a strip is visible.
-int MinimalForm::DockedPosition(int restingState) const
+// The docked form only moves away from its edge of the window and back: up and down, or to the left and right.
+Relaxed<int>& MinimalForm::SlidingCoordinate()
 {
-    const bool isCollapsed = restingState == Collapsed;
+    return IsDockedAtTopOrBottom() ? top : left;
+}
+
+// Returns the SlidingCoordinate of the docked form when it doesn't slide. Only a strip of the hidden form is visible.
+int MinimalForm::DockedPosition(bool isHidden) const
+{
     switch (dockSide) {
     case DockedTop:
-        return isCollapsed ? visibleStrip - height : 0;
+        return isHidden ? visibleStrip - height : 0;
     case DockedLeft:
-        return isCollapsed ? visibleStrip - width : 0;
+        return isHidden ? visibleStrip - width : 0;
     case DockedBottom:
-        return GuiHeight() - (isCollapsed ? visibleStrip : int(height));
-    case DockedRight:
-        return GuiWidth() - (isCollapsed ? visibleStrip : int(width));
+        return GuiHeight() - (isHidden ? visibleStrip : int(height));
     default:
-        return 0;
+        return GuiWidth() - (isHidden ? visibleStrip : int(width));
     }
 }
 
-// Moves the form away from its edge of the window or towards it. Does nothing if it isn't docked.
-void MinimalForm::SetDockedPosition(int position)
-{
-    if (IsDockedAtTopOrBottom())
-        top = position;
-    else if (dockSide == DockedLeft || dockSide == DockedRight)
-        left = position;
-}
-
-// Begins to hide the form (Collapsing) or to bring it back (Expanding). OnUpdate then calls Slide in each frame, until
-// no distance remains. The distance is below 0 if the form slides to the left or up.
+// Begins to hide the form (Collapsing) or to bring it back (Expanding).
 void MinimalForm::StartSlide(DockState newState)
 {
-    const int distanceToHiddenPosition = DockedPosition(Collapsed) - DockedPosition(Expanded);
-    slideRemaining = newState == Collapsing ? distanceToHiddenPosition : -distanceToHiddenPosition;
     slideStartMs = Milliseconds();
     dockState = newState;
 }
@@ -208,15 +208,20 @@ static int SlideStep(int remaining, int64_t elapsedMs)
     return remaining < 0 ? -pixels : pixels;
 }
 
-// Moves the form one step further, and ends the slide when it has arrived.
-void MinimalForm::Slide()
+// Runs in each frame while the form is docked. A sliding form moves one step further, until it has arrived. Any other
+// form is placed at its edge again, because the size of the window may have changed.
+void MinimalForm::PlaceDocked()
 {
-    const int step = SlideStep(slideRemaining, Milliseconds() - slideStartMs);
-    SetDockedPosition((IsDockedAtTopOrBottom() ? top : left) + step);
-    slideRemaining -= step;
-
-    if (slideRemaining == 0) {
-        dockState = dockState == Collapsing ? Collapsed : Expanded;
+    Relaxed<int>& position = SlidingCoordinate();
+    const bool isHiddenOrHiding = dockState == Collapsed || dockState == Collapsing;
+    const int destination = DockedPosition(isHiddenOrHiding);
+    if (!IsSliding()) {
+        position = destination;
+        return;
+    }
+    position = position + SlideStep(destination - position, Milliseconds() - slideStartMs);
+    if (position == destination) {
+        dockState = isHiddenOrHiding ? Collapsed : Expanded;
         RefreshHover();   // the pointer may be over the form now, or over the tab of another one
     }
 }
@@ -241,67 +246,52 @@ void MinimalForm::UpdateFloating()
     left = std::min(std::max<int>(left, visibleLength - width), GuiWidth() - visibleLength);
 }
 
-// Runs in each frame. Only a floating form can be moved, resized and docked again. Only a docked one has a tab.
 void MinimalForm::OnUpdate()
 {
-    minimizeBox->hidden = !floating;
-    keepOpenBox->hidden = floating;
-    resizableLeft = resizableRight = resizableBottom = movableHorizontally = movableVertically = floating;
     if (floating)
         UpdateFloating();
-    else
+    else if (dockSide != Undocked)
         UpdateDocked();
 }
 
-// Returns whether the pointer has been away from the open form for so long that it may hide. Call this in each frame:
-// each call during which the pointer is there, or the form isn't fully open, restarts the delay.
-bool MinimalForm::UpdateHideDelay()
-{
-    const int64_t nowMs = Milliseconds();
-    if (dockState != Expanded || !IsPointerAway())
-        lastHoverMs = nowMs;
-    return nowMs - lastHoverMs > hideDelayMs;
-}
-
-// Brings the form back if it is hidden, but must stay open. Hides it if it may hide, and isn't used at the moment.
-void MinimalForm::StartSlideIfNeeded(bool mayHide)
-{
-    const bool isDelayOver = UpdateHideDelay();   // must be called in each frame
-    if (dockState == Collapsed && !mayHide)
-        Expand();
-    else if (dockState == Expanded && mayHide && isDelayOver && !IsAnyPopupOpen())
-        StartSlide(Collapsing);
-}
-
-// Runs in each frame while the form is docked: hides it or brings it back, and places it and its tab.
+// Runs in each frame. Hides the form after the pointer has been away from it for a while, and brings it back if it must
+// stay open.
 void MinimalForm::UpdateDocked()
 {
-    const bool mayHide = GetAutoHide();
-    if (mayHide)
-        PlaceKeepOpenBox();
-    StartSlideIfNeeded(mayHide);
-    const bool isSliding = dockState == Collapsing || dockState == Expanding;
-    if (isSliding)
-        Slide();
-    else
-        SetDockedPosition(DockedPosition(dockState));   // the window's size may have changed
+    const int64_t nowMs = Milliseconds();
+    const bool isUsed = dockState != Expanded || !IsPointerAway();
+    if (isUsed)
+        lastUseMs = nowMs;
+    const bool isUnused = nowMs - lastUseMs > hideDelayMs && !IsAnyPopupOpen();
 
-    constexpr int gaps = 29;   // around the check box and the text
-    tabLength = GuiMetrics().GetTextWidth(GetText()) + keepOpenBox->width + gaps;
+    if (!GetAutoHide())
+        Expand();   // does nothing if it is open already
+    else if (isUnused)
+        StartSlide(Collapsing);
+    PlaceDocked();
 }
 
 // --- Floating
+
+// Only a floating form can be moved, resized and docked again. Only a docked one has a tab.
+void MinimalForm::SetFloating(bool floats)
+{
+    floating = floats;
+    movableHorizontally = movableVertically = floats;
+    resizableLeft = resizableRight = resizableBottom = floats && isResizableWhileFloating;
+    minimizeBox->hidden = !floats;
+    keepOpenBox->hidden = floats;
+}
 
 // Turns the panel into an ordinary form, with a title bar by which the user can move it. DockBack undoes this.
 void MinimalForm::MakeMovable()
 {
     if (floating)
         return;
-    dockedGeometry = {left, top, width, height, movableHorizontally, movableVertically};
+    dockedGeometry = {left, top, width, height};
     constexpr int roomForTitle = 20;
     height += roomForTitle;
-    movableHorizontally = movableVertically = true;
-    floating = true;
+    SetFloating(true);
     Relayout();
     BringIntoWindow();   // the title bar has made the form larger
 }
@@ -311,11 +301,9 @@ void MinimalForm::DockBack()
 {
     if (!floating)
         return;
-    movableHorizontally = dockedGeometry.movableHorizontally;
-    movableVertically = dockedGeometry.movableVertically;
     SetAutoHide(false);
     dockState = Expanded;
-    floating = false;   // before SetBounds, which then leaves no room for a title bar
+    SetFloating(false);   // before SetBounds, which then leaves no room for a title bar
     SetBounds(dockedGeometry.top, dockedGeometry.left, dockedGeometry.width, dockedGeometry.height);
 }
 
@@ -329,8 +317,7 @@ void MinimalForm::SetBounds(int newTop, int newLeft, int newWidth, int newHeight
     constexpr int unlimited = std::numeric_limits<int>::max();
     const Frame frame{.aboveContent = margin, .atOtherSides = margin};
     PlaceContent(frame, newTop, newLeft, newWidth, newHeight, unlimited, unlimited);
-    if (GetAutoHide())
-        PlaceKeepOpenBox();   // its position depends on the form's size
+    PlaceKeepOpenBox();   // its position depends on the form's size
 }
 
 // --- Input
@@ -343,8 +330,7 @@ bool MinimalForm::HitTest(const MouseEventArgs& event) const
 
 std::shared_ptr<Control> MinimalForm::GetControlAt(const MouseEventArgs& event)
 {
-    const bool isSliding = !floating && (dockState == Collapsing || dockState == Expanding);
-    return isSliding && HitTest(event) ? keepOpenBox : Form::GetControlAt(event);
+    return IsSliding() && HitTest(event) ? keepOpenBox : Form::GetControlAt(event);
 }
 
 bool MinimalForm::OnTitleBar(const MouseEventArgs& event) const
@@ -358,7 +344,6 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 {
     const bool isHiding = !floating && dockState == Collapsing;
     if (isHiding) {
-        heldHandle = 0;   // the previous drag has ended, as in Form::OnMouseMove
         event.handled = true;
         return;
     }
@@ -369,13 +354,12 @@ void MinimalForm::OnMouseMove(MouseEventArgs& event)
 }
 
 // Whether the event is where the tab is while the form is hidden, even if the form has moved since.
-bool MinimalForm::IsOnTabOfHiddenForm(MouseEventArgs event) const
+bool MinimalForm::IsOnTabOfHiddenForm(const MouseEventArgs& event) const
 {
-    if (IsDockedAtTopOrBottom())
-        event.y += top - DockedPosition(Collapsed);
-    else
-        event.x += left - DockedPosition(Collapsed);
-    return IsOnTab(event);   // compares the event with the form's current position
+    constexpr bool isHidden = true;
+    const int hiddenPosition = DockedPosition(isHidden);
+    return IsDockedAtTopOrBottom() ? IsOnTabOfFormAt(left, hiddenPosition, event)
+                                   : IsOnTabOfFormAt(hiddenPosition, top, event);
 }
 
 // A click on the tab decides whether the docked form hides by itself. If the form is already sliding into the window, a
@@ -388,35 +372,6 @@ void MinimalForm::OnLeftClick(MouseEventArgs& event)
     else if (canBeOnTab && dockState == Expanding && IsOnTabOfHiddenForm(event))
         SetAutoHide(false);
     Form::OnLeftClick(event);
-}
-
-// Moves the docked form by as much as the mouse has moved, but only along its edge of the window, and only if it is
-// movable there. At present, no docked form is, because OnUpdate clears both flags in each frame. So a drag on the tab
-// moves nothing.
-void MinimalForm::DragAlongEdge(const MouseEventArgs& event)
-{
-    const glm::ivec2 step = TakeDragStep(event);
-    if (IsDockedAtTopOrBottom())
-        left += movableHorizontally ? step.x : 0;
-    else
-        top += movableVertically ? step.y : 0;
-    KeepPartInWindow();
-}
-
-// A drag that begins on the tab goes to DragAlongEdge until the button is released, wherever the pointer is. All other
-// drags are those of an ordinary form.
-void MinimalForm::OnLeftDrag(MouseEventArgs& event)
-{
-    const bool holdsNothing = !heldHandle;   // no part of the form is being dragged yet
-    if (holdsNothing && !floating && !event.handled && IsOnTab(event))
-        heldHandle = TabHandle;
-
-    if (heldHandle == TabHandle) {
-        DragAlongEdge(event);
-        event.handled = true;
-    } else {
-        Form::OnLeftDrag(event);
-    }
 }
 
 // The docked form has a menu with a single item, which makes the form floating.
@@ -492,7 +447,7 @@ void MinimalForm::DrawTab(int x, int y, int tabWidth, int tabHeight)
 // of the tab, and the text is centred in the rest.
 void MinimalForm::DrawHorizontalTab()
 {
-    const int boxWidth = keepOpenBox->width, thickness = TabThickness();
+    const int boxWidth = keepOpenBox->width, thickness = TabThickness(), tabLength = TabLength();
     const int tabTop = dockSide == DockedTop ? int(height) : -thickness;
     const int textCentre = boxWidth + (tabLength - boxWidth) / 2;
     const PushedMatrix matrix;
@@ -520,7 +475,7 @@ static void DrawTextAlongTab(const String& tabText, int centreY, bool readsDownw
 // tab, and the text is centred in the rest.
 void MinimalForm::DrawVerticalTab()
 {
-    const int boxLength = keepOpenBox->width, thickness = TabThickness();
+    const int boxLength = keepOpenBox->width, thickness = TabThickness(), tabLength = TabLength();
     const int tabLeft = dockSide == DockedLeft ? int(width) : -thickness;
     const int textCentre = boxLength + (tabLength - boxLength) / 2;
     const PushedMatrix matrix;

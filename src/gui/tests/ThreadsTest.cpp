@@ -107,7 +107,7 @@ TEST_F(ThreadsTest, AWorkerMayChangeFormsInUse)
     typing->resizableRight = typing->resizableBottom = true;
     typing->SetContent(layout);
     const auto tools = MakeControl<MinimalForm>("tools", 120, 0, 60, 60);
-    tools->SetDockSide(MinimalForm::DockedRight, true);
+    tools->SetDockSide(MinimalForm::DockedRight);
     const auto selector = MakeControl<ColorSelector>("color", 200, 0, 40, 40, Color::White);
     root->AddChild(selector);
     for (const auto& form : {typing, std::static_pointer_cast<Form>(tools)}) {

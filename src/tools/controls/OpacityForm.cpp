@@ -220,8 +220,6 @@ void OpacityForm::OnUpdate()
 
     PlacePanelsAfterResize();
     MinimalForm::OnUpdate();
-    // MinimalForm::OnUpdate makes a movable form resizable, but the content of this one has a fixed size.
-    resizableLeft = resizableRight = resizableTop = resizableBottom = false;
 }
 
 }

@@ -81,6 +81,7 @@ OpacityForm::OpacityForm(String name, int top, int left, int width, int height)
       SliderRoll(MakeSlider("SliderRoll", FullSliderWidth(width), "Changes the roll for the view in 3D.")),
       toolGroup(std::make_shared<CheckBoxGroup>())
 {
+    isResizableWhileFloating = false;   // its content has a fixed size
 }
 
 // Makes the content of this panel, whose name on the screen is "Controls".
@@ -94,8 +95,7 @@ void OpacityForm::Connect()
     SetHeight(content->GetHeight() + 2 * margin);
     PlaceAtBottom();   // this needs the height
     SetText("Controls");
-    constexpr bool canSlideAlongEdge = true;
-    SetDockSide(Settings::FullScreen ? DockedBottom : Undocked, canSlideAlongEdge);
+    SetDockSide(Settings::FullScreen ? DockedBottom : Undocked);
 }
 
 // Binds the slider to a setting from 0 to 1. "Set Default" in the slider's menu restores the initial value.

@@ -47,10 +47,8 @@ void PresentationForm::Connect()
     titleBox->charFilter = IsTextChar;
 
     SetContent(MakeContent());
-    constexpr bool canSlideAlongEdge = true;
-    SetDockSide(Settings::FullScreen ? DockedLeft : Undocked, canSlideAlongEdge);
+    SetDockSide(Settings::FullScreen ? DockedLeft : Undocked);
     SetText("Presentation");
-    resizableLeft = resizableRight = resizableTop = resizableBottom = false;
     ConnectHandlers();
 }
 
