@@ -23,10 +23,7 @@ HeadControl::HeadControl() : Control("Doc", 0, 0, WindowWidth(), WindowHeight())
     StartMouseInput();
 }
 
-HeadControl::~HeadControl()
-{
-    RequestMouseInputStop();
-}
+HeadControl::~HeadControl() = default;
 
 // --- Each frame
 

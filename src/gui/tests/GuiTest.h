@@ -75,8 +75,8 @@ protected:
         GuiFont.reset();
     }
 
-    // Returns whether a control has handled the event. After a release or a turn of the wheel, MouseInput also sends a
-    // move, for which this waits, too.
+    // Returns whether a control has handled the event. After a release or a turn of the wheel, MouseGestures also sends
+    // a move, for which this waits, too.
     bool Send(unsigned number, int x, int y, unsigned flags)
     {
         WindowMessage message;

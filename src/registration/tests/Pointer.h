@@ -2,7 +2,7 @@
 
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "gui/input/MouseInput.h"
+#include "gui/input/MouseGestures.h"
 
 #include <glm/vec2.hpp>
 
