@@ -13,17 +13,12 @@ void OnCameraDrag(Camera& camera, MouseEventArgs& event)
     event.handled = true;
 }
 
-// Moves the camera nearer or farther; slowly while Shift is held. Afterwards, `event.wheel` contains the distance, in
-// slow steps. At present, nothing uses that.
 void OnCameraWheel(Camera& camera, MouseEventArgs& event)
 {
     if (event.handled)
         return;
     const bool isSlow = KeyboardState::IsHeld(Key::Shift);
     camera.Wheel(event.wheel, isSlow);
-    constexpr int slowStepsPerQuickStep = 5;   // must agree with Camera::Wheel
-    if (!isSlow)
-        event.wheel *= slowStepsPerQuickStep;
     event.handled = true;
 }
 
