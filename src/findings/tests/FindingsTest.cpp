@@ -186,7 +186,9 @@ TEST_F(Findings, ATumourOnAScanTouchesTheOrgansAtItsCurrentPlace)
     area->placement.Change([](TemplatePlacement& place) { place.templateTranslate.x = 35; });
     EXPECT_EQ(search(), "\r\nOrgans\r\n\tThe right lobe\r\n");
     EXPECT_EQ(report->GetWarning(), "");
-    tumour->scanIdentity = scan->scanIdentity;   // makes the tumour a structure of a plan
+    const auto plan = std::make_shared<ScanIdentity>(*scan->scanIdentity);
+    plan->planningScan = scan->scanIdentity;
+    tumour->scanIdentity = plan;   // makes the tumour a structure of this plan
     EXPECT_NE(search().Find("The plan's structures are not searched"), String::npos);
     scan->elementGroup->RemoveElement(tumour);
     report->Update();
