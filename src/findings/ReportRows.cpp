@@ -162,15 +162,4 @@ void DiagnosticLink::OnUpdate()
     label->textColor = StructureNameColor(element.get(), Color::LightBlue, Color::White);
 }
 
-// The base class opens the structure's page or, with Shift, shows or hides the structure.
-void DiagnosticLink::OnLeftClick(MouseEventArgs& event)
-{
-    if (event.handled)
-        return;
-    StructureRow::OnLeftClick(event);
-    const bool hasStructure = event.handled;   // otherwise the base class ignores the click
-    if (hasStructure)
-        Clicked(element);
-}
-
 }

@@ -48,11 +48,8 @@ public:
     DiagnosticLink(const String& text, std::shared_ptr<Element> structure);
     void Connect() override;
 
-    boost::signals2::signal<void(std::shared_ptr<Element>)> Clicked;
-
     String GetBufferText() const override;
     void OnUpdate() override;
-    void OnLeftClick(MouseEventArgs& event) override;
 
 private:
     static void OnEnabledChanged();
