@@ -227,29 +227,17 @@ void BodyAreaSelectionForm::OnBack()
     UpdateStep();
 }
 
+// A body area that was chosen earlier stays chosen, but a tumour doesn't.
 void BodyAreaSelectionForm::Next()
 {
-    if (step == Sex)
-        BeginBodyAreaStep();
-    else
-        BeginTumorStep();
+    if (step == Sex) {
+        step = BodyArea;
+        EnableAvailableBodyAreas();   // this depends on the sex
+    } else {
+        step = Tumor;
+        ClearTumor();
+    }
     UpdateStep();
-}
-
-// A body area that was chosen earlier stays chosen.
-void BodyAreaSelectionForm::BeginBodyAreaStep()
-{
-    step = BodyArea;
-    if (!areas->GetSelected())
-        Reset();                  // clears the choices from this step on
-    EnableAvailableBodyAreas();   // this depends on the sex
-}
-
-// A tumour that was chosen earlier doesn't stay chosen.
-void BodyAreaSelectionForm::BeginTumorStep()
-{
-    step = Tumor;
-    ClearTumor();
 }
 
 void BodyAreaSelectionForm::OnSexChanged()
@@ -266,7 +254,8 @@ void BodyAreaSelectionForm::OnBodyAreaChosen()
         Next();
 }
 
-// Called by "Finish".
+// Called by "Finish". Opens the body area, with the sex and the tumour that the document then contains, and closes this
+// form.
 void BodyAreaSelectionForm::OnGo()
 {
     const int bodyArea = GetBodyAreaNumber();
@@ -274,29 +263,14 @@ void BodyAreaSelectionForm::OnGo()
     if (IsHidden() || bodyArea < 0 || !document)
         return;
     const bool isTumorChosen = !tumor.site.empty();
-    if (isTumorChosen)
-        OnGoTumor(*document);
-    else
-        OpenWithoutTumor(*document, bodyArea);
-}
-
-void BodyAreaSelectionForm::OpenWithoutTumor(GLDocument& document, int bodyArea)
-{
-    LogEnter("Go Button (Only Body Area)");
-    document.GlobalRiskUID = GLDocument::NoTumour;   // the last patient may have had one
-    document.TumorModeTargetUID = GLDocument::NoTumourSite;
-    OpenBodyArea(document, bodyArea);
-    LogLeave("Go Button (Only Body Area) (BodyArea=" + String(bodyArea) + ")");
-}
-
-// Opens the body area, and closes this form. SetupBodyArea reads the sex and the tumour from the document, so the
-// caller must have stored the tumour there.
-void BodyAreaSelectionForm::OpenBodyArea(GLDocument& document, int bodyArea)
-{
-    document.TumorModeTargetSex = IsMale() ? GLDocument::Male : GLDocument::Female;
-    document.SetupBodyArea(bodyArea);
+    const String action = isTumorChosen ? "Go Button (Tumor Selected)" : "Go Button (Only Body Area)";
+    LogEnter(action);
+    document->TumorModeTargetSex = IsMale() ? GLDocument::Male : GLDocument::Female;
+    StoreTumor(*document);
+    document->SetupBodyArea(bodyArea);
     Hide();
     SetCursorShape(ArrowCursor);
+    LogLeave(isTumorChosen ? action : action + " (BodyArea=" + String(bodyArea) + ")");
 }
 
 // --- State

@@ -179,18 +179,18 @@ void BodyAreaSelectionForm::OnGetTumorInformation()
         document->NavigateToUID(entry->second.targetId);
 }
 
-// Called by "Finish" if a tumour is chosen: stores the tumour in the document, and opens the body area. This then shows
-// the structures that matter for the tumour.
-void BodyAreaSelectionForm::OnGoTumor(GLDocument& document)
+// Stores the chosen tumour, if any, in the document. The body area then shows the structures that matter for it.
+void BodyAreaSelectionForm::StoreTumor(GLDocument& document) const
 {
-    LogEnter("Go Button (Tumor Selected)");
+    document.GlobalRiskUID = GLDocument::NoTumour;   // the last patient may have had one
+    document.TumorModeTargetUID = GLDocument::NoTumourSite;
+    if (tumor.site.empty())
+        return;
     Log("TumorListSize=" + String(int(stages->size())));
     const TumorStaging staged(*stages, tumor);
     document.GlobalRiskUID = staged.riskKey;                        // key of the TumorStage that lists these structures
     document.TumorModeTargetUID = staged.targetId;                  // the structure at the tumour's site
     document.TumorModeDataOrientation = staged.choices.GetSide();   // left, right or in the midline
-    OpenBodyArea(document, tumor.bodyArea);
-    LogLeave("Go Button (Tumor Selected)");
 }
 
 }

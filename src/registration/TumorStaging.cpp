@@ -31,13 +31,19 @@ String GetRecordedAnswer(const TumorStage& record, int question)
     return question == CellType ? CellTypeName(record.cellType) : question == T ? record.tStage : record.nStage;
 }
 
-// The answers that the user may choose for this record. Some of the texts may be empty.
+// The answers that the user may choose for this record.
 std::vector<String> GetPossibleAnswers(const TumorStage& record, int question)
 {
-    if (question != Side)
-        return {GetRecordedAnswer(record, question)};
-    return {record.canBeLateral ? "Right" : "", record.canBeLateral ? "Left" : "",
-            record.canBeInMidline ? "Midline" : ""};
+    std::vector<String> answers;
+    if (question == Side) {
+        if (record.canBeLateral)
+            answers = {"Right", "Left"};
+        if (record.canBeInMidline)
+            answers.emplace_back("Midline");
+    } else if (const String recorded = GetRecordedAnswer(record, question); !recorded.empty()) {
+        answers.push_back(recorded);
+    }
+    return answers;
 }
 
 // Whether the record is still possible after this answer. The sides "Left" and "Right" exclude no record.
@@ -58,7 +64,7 @@ std::vector<String> ListPossibleAnswers(const TumorRecords& records, int questio
     for (const TumorStage* record : records)
         for (const String& answer : GetPossibleAnswers(*record, question)) {
             const bool isListed = std::ranges::find(answers, answer) != answers.end();
-            if (!answer.empty() && !isListed)
+            if (!isListed)
                 answers.push_back(answer);
         }
     std::ranges::stable_sort(answers, [](const String& a, const String& b) { return a.ToLower() < b.ToLower(); });
@@ -127,40 +133,37 @@ TumorStaging::TumorStaging(const TumorStageTable& table, const TumorChoices& mad
     const bool isBodyAreaChosen = choices.bodyArea >= 0;
     if (!isBodyAreaChosen)
         return;
-    TumorRecords possibleRecords = FindRecordsForPatient(table, choices);
-    sites = ListSites(possibleRecords);
+    TumorRecords records = FindRecordsForPatient(table, choices);
+    sites = ListSites(records);
 
-    const bool isSiteChosen = !choices.site.empty();
+    const bool isSiteChosen = !choices.site.empty(), isSexChosen = choices.sex != TumorChoices::Either;
     if (isSiteChosen)
-        std::erase_if(possibleRecords, [&](const TumorStage* record) { return record->site != choices.site; });
+        std::erase_if(records, [&](const TumorStage* record) { return record->site != choices.site; });
+    const TumorRecords remainingRecords = OfferAnswers(records, isSiteChosen);
+    const TumorStage* const chosenRecord = FindChosenRecord(remainingRecords, choices);
+    if (isSiteChosen && isSexChosen && chosenRecord) {
+        riskKey = chosenRecord->riskKey;
+        targetId = chosenRecord->targetId;
+    }
+}
+
+// Fills in `offers`. Also answers the questions that have only one possible answer, and clears answers that are no
+// longer possible. Returns the records that are possible after these answers.
+TumorRecords TumorStaging::OfferAnswers(TumorRecords possibleRecords, bool isSiteChosen)
+{
     bool arePreviousAnswered = isSiteChosen;   // the user must answer the questions in their order
     for (int question = 0; question < QuestionCount; ++question) {
-        OfferAnswers(question, ListPossibleAnswers(possibleRecords, question), arePreviousAnswered);
-        const String& answer = choices.answers[question];   // OfferAnswers may have changed it
+        const std::vector<String> possibleAnswers = ListPossibleAnswers(possibleRecords, question);
+        const bool hasChoice = possibleAnswers.size() != 1;
+        offers[question] = {.items = possibleAnswers, .enabled = arePreviousAnswered && hasChoice};
+
+        String& answer = choices.answers[question];
+        answer = FindValidAnswer(possibleAnswers, answer);
         if (!answer.empty())
             RemoveImpossible(possibleRecords, question, answer);   // each answer limits those to later questions
         arePreviousAnswered = arePreviousAnswered && !answer.empty();
     }
-
-    const bool isSexChosen = choices.sex != TumorChoices::Either;
-    if (isSiteChosen && isSexChosen)
-        SetTarget(FindChosenRecord(possibleRecords, choices));
-}
-
-// Also answers the question if there is only one possible answer, and clears an answer that is no longer possible.
-void TumorStaging::OfferAnswers(int question, const std::vector<String>& possibleAnswers, bool arePreviousAnswered)
-{
-    const bool hasChoice = possibleAnswers.size() != 1;
-    offers[question] = {.items = possibleAnswers, .enabled = arePreviousAnswered && hasChoice};
-    choices.answers[question] = FindValidAnswer(possibleAnswers, choices.answers[question]);
-}
-
-void TumorStaging::SetTarget(const TumorStage* chosenRecord)
-{
-    if (!chosenRecord)   // none fits all choices
-        return;
-    riskKey = chosenRecord->riskKey;
-    targetId = chosenRecord->targetId;
+    return possibleRecords;
 }
 
 }

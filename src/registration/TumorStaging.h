@@ -35,8 +35,8 @@ struct TumorStaging {
     int riskKey = -1, targetId = 1;   // those of the first record that fits all choices
 
 private:
-    void OfferAnswers(int question, const std::vector<String>& possibleAnswers, bool arePreviousAnswered);
-    void SetTarget(const TumorStage* chosenRecord);
+    using Records = std::vector<const TumorStage*>;
+    Records OfferAnswers(Records possibleRecords, bool isSiteChosen);
 };
 
 }
