@@ -20,21 +20,20 @@ public:
     void OnUpdate() override;
 
 private:
-    Push FollowMouse(const glm::dvec3& positionInTemplate, const MouseEventArgs& event, bool pushesTemplate);
+    Push FollowMouse(const glm::dvec3& positionInTemplate, const MouseEventArgs& event);
     void ShowMovement(const Push& movement);
     bool ChangeGrid(DeformationGrid& grid) override;
     bool AccumulatesChanges() const override { return true; }   // each imprint contains all strokes
-    void CancelGridChange() override;
-    void ClearMousePositions() override { stroke.Set({}); }
+    void CancelGridChange() override { pendingPushes.Set({}); }
+    void ClearMousePositions() override;
 
-    struct Stroke {
-        glm::dvec3 position{0};     // of the mouse, in template coordinates
+    struct MouseState {
+        glm::dvec3 position{0};     // in template coordinates
         MouseEventArgs lastEvent;   // the one that has set `position`
-        std::vector<Push> pendingPushes;
-
-        Push MoveTo(const glm::dvec3& newPosition, const MouseEventArgs& event);
+        bool isMouse = false;       // otherwise it was a controller of the headset
     };
-    Guarded<Stroke> stroke;
+    Guarded<MouseState> mouse;
+    Guarded<std::vector<Push>> pendingPushes;   // for the next ChangeGrid
 };
 
 inline Instance<SmudgeForm> SmudgeFormInstance;
