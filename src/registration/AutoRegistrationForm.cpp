@@ -313,16 +313,14 @@ void AutoRegistrationForm::ShowEntropy()
     constexpr bool createIfMissing = true;
     const auto structure = ElementManager::GetElement(selectedElement, createIfMissing);
     const auto volume = volumeChoice.Get(), grid = gridChoice.Get();
-    constexpr unsigned binCount = 256;
-    Histogram::Bins bins;
-    const bool isMeasured =
-        ElementMetric::CalculateSimilarity(structure, grid, volume, bins, binCount, Histogram::DivideByLargest);
-    if (!isMeasured) {
+    constexpr int binCount = 256;
+    const auto bins = ElementMetric::CalculateSimilarity(structure, grid, volume, binCount, Histogram::DivideByLargest);
+    if (!bins) {
         ClearResult();
         return;
     }
-    SetText("Entropy: " + String(double(Histogram::Entropy(bins).x)));
-    histogram->bins = std::move(bins);
+    SetText("Entropy: " + String(double(Histogram::Entropy(*bins).x)));
+    histogram->bins = *bins;
     measuredVolume = volume;   // OnTexturesModified checks whether these two are still in the scene
     measuredGrid = grid;
 }

@@ -33,13 +33,11 @@ public:
     bool Displace(std::span<float> coordinates) const;   // x, y, z of each point, in place
 
 private:
-    void DisplaceByShader(unsigned program, std::span<float> coordinates) const;
-    void BindBuffers(std::span<const float> coordinates) const;
     void RunShader(unsigned program, int pointCount) const;
 
     const std::shared_ptr<BasicVolumeTexture> grid;
     const glm::vec3 extentMm;
-    BufferName input, output;
+    BufferName input, output;   // the points before and after the shader
     VertexArrayName vertexArray;
     FramebufferName emptyFramebuffer;
 };

@@ -463,9 +463,9 @@ TEST_F(Deformation, SimilarityIsTheSameForAProneScan)
         scan->SetImageMatrix(glm::scale(glm::dmat4(1), {direction, direction, 1}));
         scene->GetVolumeTexture()->ClearTextures();
         scene->GetVolumeTexture()->AddTexture(scan, false);
-        Histogram::Bins bins;
         const auto ball = ElementManager::GetElement(BallId, false);
-        return ElementMetric::CalculateSimilarity(ball, grid.volume, scan, bins, 2, 0) ? bins[1].x : 0;
+        const auto bins = ElementMetric::CalculateSimilarity(ball, grid.volume, scan, 2, 0);
+        return bins ? (*bins)[1].x : 0;
     };
     EXPECT_GT(countBright(1), 0);
     EXPECT_EQ(countBright(-1), countBright(1));
@@ -495,14 +495,12 @@ TEST_F(Deformation, SimilarityUsesTheScanWhereTheStructureIs)
     for (const auto& c : cases) {
         area->placement.Change([&](TemplatePlacement& place) { place.templateTranslate.x = c.templateX; });
         set->placement.Change([&](VolumePlacement& place) { place.translation.x = c.scanX; });
-        Histogram::Bins bins;
-        ASSERT_TRUE(
-            ElementMetric::CalculateSimilarity(ball, grid.volume, scan, bins, 256, Histogram::DivideByVoxelCount));
-        EXPECT_NEAR(bins[c.bin].x, c.share, 0.03) << c.templateX << " " << c.scanX;
+        const auto bins =
+            ElementMetric::CalculateSimilarity(ball, grid.volume, scan, 256, Histogram::DivideByVoxelCount);
+        ASSERT_TRUE(bins);
+        EXPECT_NEAR((*bins)[c.bin].x, c.share, 0.03) << c.templateX << " " << c.scanX;
     }
-    Histogram::Bins bins;
-    EXPECT_FALSE(
-        ElementMetric::CalculateSimilarity(ElementManager::GetElement(777, true), grid.volume, scan, bins, 256, 0));
+    EXPECT_FALSE(ElementMetric::CalculateSimilarity(ElementManager::GetElement(777, true), grid.volume, scan, 256, 0));
 }
 
 TEST_F(Deformation, EntropyIsClearedWhenTheMeasuredVolumeIsRemoved)
