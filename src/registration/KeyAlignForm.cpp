@@ -4,7 +4,6 @@
 #include "gl/text/Font.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/WrappingColumns.h"
 #include "gui/widgets/Label.h"
@@ -55,15 +54,6 @@ void ShowFrameWhileAligning(const CurrentDrawSettings& settings)
     ElementManager::SetVisible(frame, IsAligning(settings));
 }
 
-// Makes the form that the button "Reorient" opens. It is no tool of its own, so it isn't in the feature table.
-void AddReorientForm()
-{
-    constexpr int left = 600, width = 400, height = 75;   // the user can move the form, and its text makes it higher
-    const int top = GuiHeight() / 2;
-    if (const auto root = RootControl.Get())
-        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", top, left, width, height));
-}
-
 // Enlarges the slices and the 3D scene by this factor.
 void Zoom(double factor)
 {
@@ -91,7 +81,6 @@ void KeyAlignForm::Connect()
     const auto coronal = MakeControl<KeyAlignView>("KeyCoronalAlign", CoronalPlane);
     const auto views = MakeControl<QuadLayout>(axial, scene, sagittal, coronal, ViewSpacing);
     SetContent(Row({MakeButtonColumn(), MakeControl<StretchFullLayout>(views)}));
-    AddReorientForm();
 }
 
 // Lets the toggle show and change this field of the draw settings. Switching it on switches all other modes off.
@@ -126,8 +115,8 @@ std::shared_ptr<Control> KeyAlignForm::MakeAlignGroup()
                                             "Toggles the ability to align or just view the alignment of the scan.");
     BindMode(anatomy, &CurrentDrawSettings::AlignAnatomy);
     BindMode(images, &CurrentDrawSettings::AlignImages);
-    Listen(anatomy->changed, [](auto, bool) { OnAnatomyChanged(); });
-    Listen(images->changed, [](auto, bool) { OnImagesChanged(); });
+    for (const auto& toggle : {anatomy, images})
+        Listen(toggle->switchedOff, [](auto, bool) { ChangeDrawSettings(ShowFrameWhileAligning); });   // hides it
 
     const auto reorient =
         MakeToolButton("ButtonReorient", "Reorient", Icon::Orientation,
@@ -171,31 +160,11 @@ std::shared_ptr<Control> KeyAlignForm::MakeButtonColumn()
 void KeyAlignForm::OnModeChecked(Mode chosen)
 {
     ChangeDrawSettings([chosen](CurrentDrawSettings& settings) {
-        const bool wasAligning = IsAligning(settings);
+        const bool mayChangeFrame = IsAligning(settings);   // `chosen` is already on, and the former mode still is
         for (const Mode mode : AllModes)
             settings.*mode = mode == chosen;
-        if (wasAligning)   // so the frame is visible, and may have to be hidden
+        if (mayChangeFrame)
             ShowFrameWhileAligning(settings);
-    });
-}
-
-// Called when "Anatomy" was switched on or off. Switches "Images" off: the user aligns either the template or the
-// scans.
-void KeyAlignForm::OnAnatomyChanged()
-{
-    ChangeDrawSettings([](CurrentDrawSettings& settings) {
-        settings.AlignImages = false;
-        ShowFrameWhileAligning(settings);
-    });
-}
-
-// Called when "Images" was switched on or off. Switches "Anatomy" off: the user aligns either the scans or the
-// template.
-void KeyAlignForm::OnImagesChanged()
-{
-    ChangeDrawSettings([](CurrentDrawSettings& settings) {
-        settings.AlignAnatomy = false;
-        ShowFrameWhileAligning(settings);
     });
 }
 

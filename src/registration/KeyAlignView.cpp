@@ -198,8 +198,6 @@ void KeyAlignView::OnRotateDrag(const glm::dvec2& drag)
         RotateScans(plane, degrees);
     else if (mode == MouseMode::AlignTemplate)
         RotateTemplate(plane, degrees);
-    else   // the user has ended the alignment, and the handles will be hidden in the next frame
-        SaveAlignment();
 }
 
 void KeyAlignView::ResetRotation()
@@ -209,8 +207,6 @@ void KeyAlignView::ResetRotation()
         ResetRotationOfScans();
     else if (mode == MouseMode::AlignTemplate)
         ResetRotationOfTemplate();
-    else   // the user has ended the alignment, and the handles will be hidden in the next frame
-        SaveAlignment();
 }
 
 // Stretches the template. Scans are never stretched, so the handle moves them along its axis instead.
@@ -222,8 +218,6 @@ void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
         MoveScans(plane, KeepAlongHandle(edge, drag));
     else if (mode == MouseMode::AlignTemplate)
         ChangeTemplateOrViews(Gesture::Drag, stretch);
-    else   // the user has ended the alignment, and the handles will be hidden in the next frame
-        SaveAlignment();
 }
 
 void KeyAlignView::OnResizeRightClick(Handle edge)

@@ -12,6 +12,7 @@
 #include "registration/FormConstants.h"
 #include "registration/KeyAlignForm.h"
 #include "registration/KeyAlignView.h"
+#include "registration/ReorientForm.h"
 #include "registration/ToolButtons.h"
 #include "structures/ElementManager.h"
 #include "template/DataSynk.h"
@@ -181,6 +182,7 @@ void AddKeyViews(FeatureTable& table)
         return MakeForm(KeyAlignFormInstance, "KeyAlignForm", margin, margin, GuiWidth() - 2 * margin,
                         GuiHeight() - 2 * margin);
     };
+    table.forms[ToolForm::QuadView].onAttached = AddReorientForm;
     // Called when the user has opened a body area; the panel is the same for all of them.
     table.openingSteps[OpeningStep::ShowKeys] = [](int /*bodyArea*/) {
         if (const auto form = KeyFormInstance.Get()) {

@@ -1,6 +1,9 @@
 #include "registration/ReorientForm.h"
 
 #include "gui/FormParts.h"
+#include "gui/HeadControl.h"
+#include "gui/WindowGeometry.h"
+#include "gui/forms/MakeForm.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/widgets/Label.h"
 #include "template/DataSynk.h"
@@ -38,6 +41,14 @@ void ReorientForm::OnButton(void (DataSynk::*reorient)())
     Hide();
     if (const auto scene = DataSynkInstance.Get())
         (*scene.*reorient)();
+}
+
+void AddReorientForm()
+{
+    constexpr int left = 600, width = 400, height = 75;   // the user can move the form, and its text makes it higher
+    const int top = GuiHeight() / 2;
+    if (const auto root = RootControl.Get())
+        root->AddChild(MakeForm(ReorientFormInstance, "ReorientForm", top, left, width, height));
 }
 
 }

@@ -23,4 +23,6 @@ private:
 
 inline Instance<ReorientForm> ReorientFormInstance;
 
+void AddReorientForm();   // to the root. The button "Reorient" of the quad view opens it.
+
 }
