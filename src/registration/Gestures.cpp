@@ -57,7 +57,7 @@ glm::dvec4 DragMapping::RemoveAlongHandle(Handle edge, const glm::dvec4& transla
 
 // --- Template and views
 
-void ChangeTemplateOrViews(Gesture gesture, const std::function<void(TemplatePlacement&)>& change)
+void ChangePlacement(Gesture gesture, const std::function<void(TemplatePlacement&)>& change)
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = scene ? scene->GetBodyArea() : nullptr;
@@ -68,7 +68,7 @@ void ChangeTemplateOrViews(Gesture gesture, const std::function<void(TemplatePla
 
 void MoveViewsBack(const ViewPlane& plane)
 {
-    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
+    ChangePlacement(Gesture::Click, [&](TemplatePlacement& placement) {
         placement.viewTranslate = DragMapping(plane).RemoveDragsInView(placement.viewTranslate);
     });
 }

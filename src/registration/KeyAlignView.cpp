@@ -73,14 +73,13 @@ void ResetRotationOfScans()
 void MoveTemplate(const ViewPlane& plane, const glm::dvec2& drag)
 {
     const glm::dvec4 translation = MapDragsToScene(plane).ToTranslation(drag / PixelsPerMm);
-    ChangeTemplateOrViews(Gesture::Drag,
-                          [&](TemplatePlacement& placement) { placement.templateTranslate += translation; });
+    ChangePlacement(Gesture::Drag, [&](TemplatePlacement& placement) { placement.templateTranslate += translation; });
 }
 
 void MoveTemplateBack(const ViewPlane& plane)
 {
     const DragMapping mapping = MapDragsToScene(plane);
-    ChangeTemplateOrViews(Gesture::Click, [&](TemplatePlacement& placement) {
+    ChangePlacement(Gesture::Click, [&](TemplatePlacement& placement) {
         placement.templateTranslate = mapping.RemoveDragsInView(placement.templateTranslate);
     });
 }
@@ -88,7 +87,7 @@ void MoveTemplateBack(const ViewPlane& plane)
 void RotateTemplate(const ViewPlane& plane, double degrees)
 {
     const glm::dmat4 rotation = MapDragsToScene(plane).ToRotation(degrees);
-    ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) {
+    ChangePlacement(Gesture::Drag, [&](TemplatePlacement& placement) {
         placement.templateRotate = rotation * placement.templateRotate;
     });
 }
@@ -96,7 +95,7 @@ void RotateTemplate(const ViewPlane& plane, double degrees)
 // Also removes the shear that the template gets when it is rotated after being stretched.
 void ResetRotationOfTemplate()
 {
-    ChangeTemplateOrViews(Gesture::Click, [](TemplatePlacement& placement) {
+    ChangePlacement(Gesture::Click, [](TemplatePlacement& placement) {
         placement.templateRotate = placement.templateShear = glm::dmat4(1);
     });
 }
@@ -106,7 +105,7 @@ void ResetRotationOfTemplate()
 void MoveViews(const ViewPlane& plane, const glm::dvec2& drag)
 {
     const glm::dvec4 translation = DragMapping(plane).ToTranslation(drag / PixelsPerMm);
-    ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewTranslate += translation; });
+    ChangePlacement(Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewTranslate += translation; });
 }
 
 // The angle is proportional to the horizontal plus the vertical part of the drag.
@@ -115,13 +114,13 @@ void RotateViews(const ViewPlane& plane, const glm::dvec2& drag)
     const glm::dvec2 dragInPlane = plane.InPlane(drag);   // y may be flipped
     const double degrees = (dragInPlane.x + dragInPlane.y) / PixelsPerDegree;
     const glm::dmat4 rotation = DragMapping(plane).ToRotation(degrees);
-    ChangeTemplateOrViews(
-        Gesture::Drag, [&](TemplatePlacement& placement) { placement.viewRotate = rotation * placement.viewRotate; });
+    ChangePlacement(Gesture::Drag,
+                    [&](TemplatePlacement& placement) { placement.viewRotate = rotation * placement.viewRotate; });
 }
 
 void ResetRotationOfViews()
 {
-    ChangeTemplateOrViews(Gesture::Click, [](TemplatePlacement& placement) { placement.viewRotate = glm::dmat4(1); });
+    ChangePlacement(Gesture::Click, [](TemplatePlacement& placement) { placement.viewRotate = glm::dmat4(1); });
 }
 
 }
@@ -217,13 +216,12 @@ void KeyAlignView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
     if (mode == MouseMode::AlignScans)
         MoveScans(plane, KeepAlongHandle(edge, drag));
     else if (mode == MouseMode::AlignTemplate)
-        ChangeTemplateOrViews(Gesture::Drag, stretch);
+        ChangePlacement(Gesture::Drag, stretch);
 }
 
 void KeyAlignView::OnResizeRightClick(Handle edge)
 {
-    ChangeTemplateOrViews(Gesture::Click,
-                          [&](TemplatePlacement& placement) { UnstretchTemplate(placement, plane, edge); });
+    ChangePlacement(Gesture::Click, [&](TemplatePlacement& placement) { UnstretchTemplate(placement, plane, edge); });
 }
 
 }

@@ -130,7 +130,7 @@ void Registration2DView::MoveScan(const glm::dvec2& drag)
 
 void Registration2DView::MoveViews(const glm::dvec2& drag)
 {
-    ChangeTemplateOrViews(Gesture::Drag, [&](TemplatePlacement& placement) {
+    ChangePlacement(Gesture::Drag, [&](TemplatePlacement& placement) {
         const glm::dvec3 translation(DragMapping(plane).ToTranslation(drag * MmPerPixel()));
         placement.viewTranslate = {glm::dvec3(placement.viewTranslate) + translation, placement.viewTranslate.w};
     });
