@@ -10,8 +10,6 @@
 #include <GL/glew.h>
 
 #include <algorithm>
-#include <functional>
-#include <utility>
 
 namespace osmara {
 
@@ -37,37 +35,23 @@ glm::dvec2 BodyArea3DView::GetPictureCorner() const
     return glm::floor((glm::dvec2(int(width), int(height)) - GetPictureSize()) / 2.0);
 }
 
-// Rendering the 3D picture takes long, and would slow down the user's work in the 2D views. So while the user works
-// there, OnUpdate renders less often: the work begins with a pause, and another one follows each rendering. IsPausing
-// determines how long they are. `now` is in milliseconds, like all times here.
-void BodyArea3DView::StartOrEndPause(int64_t now)
+bool RenderPause::IsPausing(int64_t now, int64_t lastEvent)
 {
     constexpr int64_t idleAfter = 250;   // milliseconds without an event in the 2D views
-    const int64_t eventTime = BodyArea2DView::LastEventTime;
-    const bool hasNewEvent = eventTime != lastEventTime;
-    lastEventTime = eventTime;
-
-    const bool isUserIdle = !hasNewEvent && now - eventTime > idleAfter;
-    if (isUserIdle)
-        pauseStart = NoPause;
-    else if (pauseStart == NoPause)
-        pauseStart = now;
-}
-
-bool BodyArea3DView::IsPausing(int64_t now) const
-{
     constexpr int pausePerRenderTime = 4;
-    return pauseStart != NoPause && now - pauseStart < pausePerRenderTime * renderTime;
+    const bool isUserIdle = lastEvent == knownEvent && now - lastEvent > idleAfter;
+    knownEvent = lastEvent;
+    if (isUserIdle)
+        start.reset();
+    else if (!start)
+        start = now;
+    return start && now - *start < pausePerRenderTime * renderTime;
 }
 
-// Returns how many milliseconds the OpenGL commands in `render` take.
-static int64_t MeasureRendering(const std::function<void()>& render)
+void RenderPause::OnRendered(int64_t renderStart, int64_t renderEnd)
 {
-    glFinish();   // finishes earlier commands, so that only these are timed
-    const int64_t start = Milliseconds();
-    render();
-    glFinish();
-    return Milliseconds() - start;
+    renderTime = renderEnd - renderStart;
+    start = renderEnd;
 }
 
 // Called in each frame. Renders the scene into the framebuffer if it has changed; Draw then shows it.
@@ -78,21 +62,20 @@ void BodyArea3DView::OnUpdate()
     const auto picture = area && camera ? GetFramebuffer(SceneLayers, GetPictureSize()) : nullptr;
     if (!picture)   // the view isn't visible, or there is nothing to show
         return;
-    const int64_t now = Milliseconds();
-    StartOrEndPause(now);
-    if (IsPausing(now))
+    if (pause.IsPausing(Milliseconds(), BodyArea2DView::LastEventTime))
         return;
 
     const ViewState::FormSettings choices{.singleVolume = GetTexture(), .showStructures = showStructures};
     const ViewState state(*area, *picture, camera.get(), choices);
     if (IsUpToDate(area, state))
         return;
-    renderTime = MeasureRendering([&] {
-        const glm::dmat4 modelMatrix(1);
-        constexpr bool useRayCasting = true;
-        area->Draw3DView(picture, camera, modelMatrix, choices.singleVolume, choices.showStructures, useRayCasting);
-    });
-    pauseStart = Milliseconds();   // the next pause begins after the rendering
+    const glm::dmat4 modelMatrix(1);
+    constexpr bool useRayCasting = true;
+    glFinish();   // finishes earlier commands, so that only these are timed
+    const int64_t start = Milliseconds();
+    area->Draw3DView(picture, camera, modelMatrix, choices.singleVolume, choices.showStructures, useRayCasting);
+    glFinish();
+    pause.OnRendered(start, Milliseconds());
     RememberRendered(area, state);
 }
 
