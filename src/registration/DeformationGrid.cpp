@@ -131,14 +131,11 @@ bool DeformationGrid::AddTo(DataSynk& scene)
     return false;
 }
 
-// Also draws the structures undeformed again if this grid deforms them.
+// If this grid deforms the structures, the scene ends that before the next frame.
 void DeformationGrid::RemoveFromScene()
 {
     if (const auto volumeList = volume->GetParent())
         volumeList->RemoveTexture(volume);
-    constexpr auto noGrid = nullptr;
-    if (const auto area = GetOpenBodyArea(); area && area->GetDeformingGrid() == volume)
-        area->ShowDeformedBy(noGrid);
 }
 
 bool DeformationGrid::IsEmpty() const
