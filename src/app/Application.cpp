@@ -65,10 +65,10 @@ static void LogFunctionKey(HotkeyInfo& pressed, unsigned count)
 static void RegisterHotkeys()
 {
     const auto hotkeys = HotkeyManager::Get();
-    constexpr bool alt = false, shift = true, noShift = false, ctrl = false;
-    hotkeys->Register(Key::Escape, alt, shift, ctrl, [](HotkeyInfo&, unsigned) { GLDocument::AskToQuit(); });
+    hotkeys->Register({.virtualKey = Key::Escape, .shift = true},
+                      [](HotkeyInfo&, unsigned) { GLDocument::AskToQuit(); });
     for (int key = Key::F1; key <= Key::F12; ++key)
-        hotkeys->Register(key, alt, noShift, ctrl, LogFunctionKey);
+        hotkeys->Register({.virtualKey = key}, LogFunctionKey);
 }
 
 // Connects, in the background, to the server that delivers the texts about structures. Without a server, the program

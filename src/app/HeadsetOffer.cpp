@@ -19,8 +19,7 @@ static void RegisterHomeKey()
         if (headset && !movesCaret)
             headset->ResetSeatedPose();
     };
-    constexpr bool alt = false, shift = false, ctrl = false;
-    HotkeyManager::Get()->Register(Key::Home, alt, shift, ctrl, resetView);
+    HotkeyManager::Get()->Register({.virtualKey = Key::Home}, resetView);
 }
 
 // If the headset can't be used, the program starts without it. Otherwise the main loop finds it in VRConnection.

@@ -107,9 +107,8 @@ static void DetectStereo()
 
 static void RegisterStereoKeys()
 {
-    constexpr bool alt = false, shift = false, ctrl = false;
-    HotkeyManager::Get()->Register(Key::Left, alt, shift, ctrl, ChangeStereoSeparation);
-    HotkeyManager::Get()->Register(Key::Right, alt, shift, ctrl, ChangeStereoSeparation);
+    HotkeyManager::Get()->Register({.virtualKey = Key::Left}, ChangeStereoSeparation);
+    HotkeyManager::Get()->Register({.virtualKey = Key::Right}, ChangeStereoSeparation);
 }
 
 static void EnableSmoothEdges()

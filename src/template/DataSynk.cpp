@@ -76,9 +76,8 @@ static void RegisterSliceKeys()
                      {Key::Up, &BodyArea::SliceUp},
                      {Key::PageDown, &BodyArea::SliceDown},
                      {Key::Down, &BodyArea::SliceDown}};
-    constexpr bool alt = false, shift = false, ctrl = false;
     for (const auto& [key, step] : sliceKeys)
-        HotkeyManager::Get()->Register(key, alt, shift, ctrl,
+        HotkeyManager::Get()->Register({.virtualKey = key},
                                        [step = step](HotkeyInfo&, unsigned) { StepSliceByKey(step); });
 }
 

@@ -64,7 +64,7 @@ static std::shared_ptr<HeadControl> MakeRoot()
     root->AddChild(MakeWidgets(tell));
     root->CreateStandardForms();
     AddForms(*root, tell);
-    HotkeyManager::Get()->Register(Key::F1 + 6, false, false, false,
+    HotkeyManager::Get()->Register({.virtualKey = Key::F1 + 6},
                                    [tell](HotkeyInfo&, unsigned count) { tell("F7 pressed " + String(count)); });
     return root;
 }

@@ -11,11 +11,8 @@ std::shared_ptr<HotkeyManager> HotkeyManager::Get()
     return manager;
 }
 
-// Replaces the callback of this combination. An empty callback removes it. Mind the order of the modifiers, which is
-// another one than in HotkeyInfo.
-void HotkeyManager::Register(int virtualKey, bool alt, bool shift, bool ctrl, Callback callback)
+void HotkeyManager::Register(const HotkeyInfo& hotkey, Callback callback)
 {
-    const HotkeyInfo hotkey{.virtualKey = virtualKey, .shift = shift, .alt = alt, .ctrl = ctrl};
     MutexLock guard(lock);
     callbacks[hotkey].swap(callback);   // the old callback is destroyed only after the lock is released
     pressCounts[hotkey] = 0;

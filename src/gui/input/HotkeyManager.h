@@ -8,6 +8,7 @@
 
 namespace osmara {
 
+// A key with its modifiers, such as {.virtualKey = Key::Escape, .shift = true}.
 struct HotkeyInfo {
     int virtualKey = 0;
     bool shift = false, alt = false, ctrl = false;
@@ -25,7 +26,8 @@ public:
 
     static std::shared_ptr<HotkeyManager> Get();
 
-    void Register(int virtualKey, bool alt, bool shift, bool ctrl, Callback callback);   // replaces an earlier callback
+    // Replaces the callback of this combination. An empty callback removes it.
+    void Register(const HotkeyInfo& hotkey, Callback callback);
     void OnKeyDown(int virtualKey);   // main thread; the modifiers are those held when the key was pressed
 
 private:

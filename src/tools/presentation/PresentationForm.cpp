@@ -163,12 +163,11 @@ void PresentationForm::RegisterHotkey(int key)
 {
     if (key == PresentationSetting::NoHotkey)
         return;
-    constexpr bool alt = false, shift = false, ctrl = false;
     const auto onPressed = [weak = std::weak_ptr(SharedFromThisAs<PresentationForm>())](HotkeyInfo& pressed, unsigned) {
         if (const auto self = weak.lock())
             self->OnHotkeyPressed(pressed.virtualKey);
     };
-    HotkeyManager::Get()->Register(key, alt, shift, ctrl, onPressed);
+    HotkeyManager::Get()->Register({.virtualKey = key}, onPressed);
 }
 
 void PresentationForm::OnHotkeyPressed(int key)

@@ -90,8 +90,7 @@ void WindowingForm::Connect()
 
     // Ctrl+F8 opens and closes the form.
     constexpr int f8 = Key::F1 + 7;   // the codes of the function keys are consecutive
-    constexpr bool alt = false, shift = false, ctrl = true;
-    HotkeyManager::Get()->Register(f8, alt, shift, ctrl, [](HotkeyInfo&, unsigned) {
+    HotkeyManager::Get()->Register({.virtualKey = f8, .ctrl = true}, [](HotkeyInfo&, unsigned) {
         if (const auto form = WindowingFormInstance.Get())
             form->ToggleVisible(InFront);
     });
