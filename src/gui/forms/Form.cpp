@@ -5,7 +5,6 @@
 #include "gui/Drawing.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
-#include "gui/input/Cursor.h"
 #include "gui/widgets/Button.h"
 
 #include <algorithm>

@@ -6,16 +6,13 @@
 
 namespace osmara {
 
-static std::atomic<int> currentShape{ArrowCursor};
+static std::atomic<CursorShape> currentShape{ArrowCursor};
 
-// Any thread. The window is only asked for a new cursor if the shape changes. Numbers that are no CursorShape have no
-// effect.
-void SetCursorShape(int shape)
+// The window is only asked for a new cursor if the shape changes.
+void SetCursorShape(CursorShape shape)
 {
-    const int previousShape = currentShape.exchange(shape);
-    constexpr int firstShape = ArrowCursor, lastShape = HelpCursor;
-    const bool isKnownShape = shape >= firstShape && shape <= lastShape;
-    if (shape != previousShape && isKnownShape)
+    const CursorShape previousShape = currentShape.exchange(shape);
+    if (shape != previousShape)
         MainWindow::SetCursor(shape);
 }
 

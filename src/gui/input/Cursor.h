@@ -17,6 +17,6 @@ enum CursorShape {   // in the order of MainWindow::SetCursor
     HelpCursor
 };
 
-void SetCursorShape(int shape);   // from any thread; it never waits
+void SetCursorShape(CursorShape shape);   // from any thread; it never waits
 
 }
