@@ -54,13 +54,6 @@ void RunSaving(String taskName, std::function<void()> save)
     RunDetachedTask(std::move(taskName), [save = std::move(save), countedUntilDestroyed] { save(); });
 }
 
-// For the task that shows the dialog. When that task is destroyed, even if it was never run or has thrown, the deleter
-// of this pointer ends `busy`. The pointer also keeps this object alive until then.
-std::shared_ptr<void> FileDialog::BusyUntilDestroyed()
-{
-    return {nullptr, [self = shared_from_this()](void*) { self->busy = false; }};
-}
-
 // Returns at once: the dialog is shown on a thread of its own, because showing it waits for the user. Does nothing if
 // the dialog is still busy.
 void FileDialog::Start()
@@ -68,10 +61,14 @@ void FileDialog::Start()
     const bool wasBusy = busy.exchange(true);
     if (wasBusy)
         return;
-    const bool isSaving = kind.kind == FileDialogRequest::Save;
-    const auto runTask = isSaving ? RunSaving : RunDetachedTask;   // IsSaving also reports open save dialogs
-    // `busyUntilDestroyed` also keeps this object alive while the task uses it.
-    runTask(kind.taskName, [this, busyUntilDestroyed = BusyUntilDestroyed()] { Show(); });
+    const auto self = shared_from_this();
+    // The deleter runs when the task is destroyed, even if that was never run or has thrown.
+    const std::shared_ptr<void> busyUntilDestroyed(nullptr, [self](void*) { self->busy = false; });
+    const auto show = [self, busyUntilDestroyed] { self->Show(); };
+    if (kind.request == FileDialogRequest::Save)
+        RunSaving(kind.taskName, show);   // IsSaving also reports open save dialogs
+    else
+        RunDetachedTask(kind.taskName, show);
 }
 
 // Returns what the user has chosen last, otherwise the folder from SetUp. The dialog recognises a folder by the
@@ -80,7 +77,7 @@ String FileDialog::StartPath() const
 {
     if (result.empty())
         return folder + "\\";
-    if (kind.kind == FileDialogRequest::Folder)
+    if (kind.request == FileDialogRequest::Folder)
         return result + "\\";
     if (!sessionOfResult.HasEnded())
         return result;
@@ -91,8 +88,8 @@ String FileDialog::StartPath() const
 FileDialogRequest FileDialog::MakeRequest() const
 {
     MutexLock guard(lock);
-    const bool choosesFolder = kind.kind == FileDialogRequest::Folder;
-    return {kind.kind, ToUtf8(title), choosesFolder ? std::vector<FileFilter>() : filters, NativePath(StartPath())};
+    const bool choosesFolder = kind.request == FileDialogRequest::Folder;
+    return {kind.request, ToUtf8(title), choosesFolder ? std::vector<FileFilter>() : filters, NativePath(StartPath())};
 }
 
 // Informs the user only the first time.
@@ -124,7 +121,7 @@ void FileDialog::Show()
     if (answer.path.empty())   // cancelled
         return;
     // A file that was chosen for one patient must not be loaded or replaced after another patient was opened.
-    if (sessionAtOpening.HasEnded() && kind.kind != FileDialogRequest::Folder) {
+    if (sessionAtOpening.HasEnded() && kind.request != FileDialogRequest::Folder) {
         ShowMessageBox("File Dialog", "The patient has changed since this dialog was opened.  Nothing was saved or "
                                       "loaded: please open it again.");
         return;

@@ -29,13 +29,12 @@ public:
 
 protected:
     struct Kind {
-        FileDialogRequest::Kind kind;
+        FileDialogRequest::Kind request;
         const char *taskName, *title;
     };
     FileDialog(const Kind& kind, Callback callback);
 
 private:
-    std::shared_ptr<void> BusyUntilDestroyed();
     void Show();
     FileDialogRequest MakeRequest() const;
     String StartPath() const;

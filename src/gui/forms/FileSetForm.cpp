@@ -42,13 +42,11 @@ constexpr int cancelButtonPicture = 178;                          // its number 
 
 // The common part of LoadForm and SaveForm. `word` is "Load" or "Save", as in the title and in the name of the group
 // that contains the types of files. Connect places the widgets.
-FileSetForm::FileSetForm(String name, const String& word, const String& descriptionText,
-                         std::vector<std::shared_ptr<PictureButton>> actionButtons)
+FileSetForm::FileSetForm(String name, const String& word, const String& descriptionText)
     : Form(std::move(name), 0, 0, fileSetFormWidth, 0, WithCloseBox),
       description(MakeControl<Label>("LabelDescription", 0, 0, fileSetFormWidth, descriptionText, Label::Left)),
       typeGroup(MakeControl<VerticalControlGroup>("Group" + word + "Types", 0, 0, fileTypeGroupWidth, 0,
                                                   ControlGroup::Direct)),
-      actionButtons(std::move(actionButtons)),
       cancelButton(MakeToolButton("ButtonCancel", "Cancel", cancelButtonPicture))
 {
     StoreText(word + " Selection");
@@ -61,7 +59,7 @@ void FileSetForm::Connect()
     Listen(cancelButton->clicked, [this](auto) { Hide(); });
 
     const auto buttonColumn = MakeControl<VerticalLayout>();
-    for (const auto& button : actionButtons) {
+    for (const auto& button : ActionButtons()) {
         buttonColumn->AddContent(button);
         buttonColumn->AddContent(DefaultSpacer());
     }

@@ -10,21 +10,17 @@
 
 namespace osmara {
 
-LoadForm::LoadForm(String name)
-    : LoadForm(std::move(name), MakeToolButton("ButtonLoadAppend", "Append", 173),
-               MakeToolButton("ButtonLoadReplace", "Replace", 173))
-{
-}
+constexpr int loadPicture = 173;   // its number in the program's resources
 
-// Only called by the public constructor, which makes the buttons: both this class and its base class need them. The
-// file dialog gets its callback in ChooseFile.
-LoadForm::LoadForm(String name, std::shared_ptr<PictureButton> append, std::shared_ptr<PictureButton> replace)
+// The file dialog gets its callback in ChooseFile.
+LoadForm::LoadForm(String name)
     : FileSetForm(
           std::move(name), "Load",
           "Please select the types of files you would like to load, then select a file of one of the given types, "
-          "and then the program will load all of the files with the same filename, one for each type.",
-          {append, replace}),
-      appendButton(append), replaceButton(replace), dialog(std::make_shared<OpenFileDialog>(nullptr))
+          "and then the program will load all of the files with the same filename, one for each type."),
+      appendButton(MakeToolButton("ButtonLoadAppend", "Append", loadPicture)),
+      replaceButton(MakeToolButton("ButtonLoadReplace", "Replace", loadPicture)),
+      dialog(std::make_shared<OpenFileDialog>(nullptr))
 {
     dialog->SetUp("Load File(s) As...", {{"All Files (*.*)", "*.*"}}, GetDefaultFolder());
 }

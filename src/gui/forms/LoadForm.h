@@ -38,7 +38,8 @@ private:
     static void ShowOutcome(const Outcome& outcome);
     static String Describe(const Outcome& outcome);
 
-    LoadForm(String name, std::shared_ptr<PictureButton> appendButton, std::shared_ptr<PictureButton> replaceButton);
+    std::vector<std::shared_ptr<Control>> ActionButtons() const override { return {appendButton, replaceButton}; }
+
     const std::shared_ptr<PictureButton> appendButton, replaceButton;
     const std::shared_ptr<OpenFileDialog> dialog;
 };

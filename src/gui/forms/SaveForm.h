@@ -21,7 +21,7 @@ public:
     void OnUpdate() override;
 
 private:
-    explicit SaveForm(String name, std::shared_ptr<PictureButton> saveButton);
+    std::vector<std::shared_ptr<Control>> ActionButtons() const override { return {saveButton}; }
     void ChooseFile();
     static void SaveSelected(const FileTypes& allTypes, const FileTypes& selectedTypes, const String& chosenFile);
     static void AskAndSave(const Files& files, const String& filesToConfirm);
