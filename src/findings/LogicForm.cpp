@@ -3,6 +3,7 @@
 #include "findings/DiagnosticForm.h"
 #include "findings/LogicBox.h"
 #include "findings/WarningLine.h"
+#include "gui/BindWeak.h"
 #include "gui/ControlGroup.h"
 #include "gui/FormParts.h"
 #include "gui/forms/ShownProgress.h"
@@ -129,20 +130,19 @@ void LogicForm::StartEvaluation()
 {
     isEvaluating = true;   // until OnEvaluated
     ++evaluations;         // only for the benchmark
-    RunDetachedTask("LogicForm::OnNewInvolved", [weakForm = std::weak_ptr(SharedFromThisAs<LogicForm>())] {
+    const auto showConclusion = BindWeak(this, &LogicForm::OnEvaluated);
+    RunDetachedTask("LogicForm::OnNewInvolved", [showConclusion] {
         Conclusion conclusion;
         RunCatchingExceptions("LogicForm::Evaluate", [&] { conclusion = Evaluate(); });
-        PostToGuiThread("LogicForm::FillItems", [weakForm, conclusion] { OnEvaluated(weakForm.lock(), conclusion); });
+        PostToGuiThread("LogicForm::FillItems", [showConclusion, conclusion] { showConclusion(conclusion); });
     });
 }
 
-// Main thread. `form` is null if it was deleted in the meantime.
-void LogicForm::OnEvaluated(const std::shared_ptr<LogicForm>& form, const Conclusion& conclusion)
+// Main thread.
+void LogicForm::OnEvaluated(const Conclusion& conclusion)
 {
-    if (!form)
-        return;
-    form->isEvaluating = false;
-    form->FillItems(conclusion);
+    isEvaluating = false;
+    FillItems(conclusion);
 }
 
 // Returns the ids of the structures that are visible or that the last tool touches: these are highlighted, and

@@ -36,7 +36,7 @@ private:
     static void Initialize();
     void StartEvaluation();
     static Conclusion Evaluate();
-    static void OnEvaluated(const std::shared_ptr<LogicForm>& form, const Conclusion& conclusion);
+    void OnEvaluated(const Conclusion& conclusion);
     std::set<int32_t> ChooseLinkedIds(const Conclusion& conclusion) const;
     void FillItems(const Conclusion& conclusion);
     void AddRow(const std::shared_ptr<Control>& row);
