@@ -10,9 +10,7 @@
 
 namespace osmara {
 
-class Label;
 class PictureControl;
-class ScrollingControl;
 
 // The buttons of a message box, as bits. The callback gets the number of the bit.
 enum MessageButtons {
@@ -61,16 +59,13 @@ private:
     void PresentNext();
     void Present(Message message);
     void MakeButtons(int shownButtons);
-    std::shared_ptr<Control> FitMessage(const String& message);
-    void PutLabelIntoScroller(int labelWidth, int height);
-    void Arrange(const std::shared_ptr<Control>& shownMessage);
+    void Fill(const Message& message);
     void OnButton(int answer);
 
     const std::shared_ptr<PictureControl> icon;
-    const std::shared_ptr<Label> label;
-    const std::shared_ptr<ScrollingControl> scroller;   // holds the label when the window has no room for all of it
 
-    std::array<std::shared_ptr<PictureButton>, 6> buttons;   // only the main thread uses these and queuedMessages
+    std::shared_ptr<Control> messageArea;   // only the main thread uses this, the buttons and queuedMessages
+    std::array<std::shared_ptr<PictureButton>, 6> buttons;
     std::deque<Message> queuedMessages;
     std::atomic<int> messagesToAdd = 0;   // messages from other threads that have not been added yet
 
