@@ -129,6 +129,14 @@ std::vector<MeasuredPlacement> ReportBasis::MeasurePlacements(const Volumes& sca
     return measured;
 }
 
+bool ReportBasis::AreToolsInScene() const
+{
+    constexpr std::nullptr_t relativeToTemplate = nullptr;
+    return std::ranges::all_of(tools, [this](const auto& tool) {
+        return FindStructureTransform(*area, *tool, relativeToTemplate).has_value();
+    });
+}
+
 bool ReportBasis::IsSameSession() const
 {
     return !session.HasEnded();

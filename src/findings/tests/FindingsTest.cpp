@@ -662,6 +662,22 @@ TEST_F(Findings, SearchRestartsUntilTheTemplateStopsMoving)
     EXPECT_TRUE(report->IsHidden());
 }
 
+TEST_F(Findings, NoReportIsMadeIfItsToolIsRemovedDuringTheSearch)
+{
+    const auto scan = scene->GetVolumeTexture()->GetTexture(0);
+    const auto tumour = scan->elementGroup->FindByName("Tumour", true);
+    tumour->AppendObject(MakeBall({130, 100, 90}, 3));
+    DrawFrame();
+    AreaOfInterestForm::CustomQEVTool(tumour);
+    WaitForWorker();
+    scan->elementGroup->RemoveElement(tumour);
+    RunGuiTasks();   // searches again
+    WaitForWorker();
+    RunGuiTasks();
+    EXPECT_EQ(AnswerMessage(), "What the report was asked for is no longer there.");
+    EXPECT_TRUE(report->IsHidden());
+}
+
 TEST_F(Findings, SearchWorksAgainAfterAFailure)
 {
     DrawSquare({125, 95}, {135, 105});
