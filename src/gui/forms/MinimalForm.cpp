@@ -397,7 +397,8 @@ void MinimalForm::OnRightClick(MouseEventArgs& event)
 // While the docked form is hidden, its widgets aren't drawn. Its tab, which Draw draws, remains visible.
 void MinimalForm::Render()
 {
-    if (floating) {
+    const bool isHidden = !floating && dockState == Collapsed;
+    if (!isHidden) {
         Form::Render();
         return;
     }
@@ -405,11 +406,6 @@ void MinimalForm::Render()
         return;
     const ControlDrawingScope originAtForm(*this);   // moves OpenGL's origin to the form's upper left corner
     Draw();
-    if (dockState != Collapsed) {
-        const auto children = GetChildren();
-        for (auto child = children.rbegin(); child != children.rend(); ++child)   // the first child is in front
-            (*child)->Render();
-    }
     DrawOverlay();
     OfferTooltip();
 }
