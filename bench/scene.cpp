@@ -125,8 +125,7 @@ static void DragTemplate()
 
 static void DragScan(const std::shared_ptr<BasicVolumeTexture>& scan)
 {
-    Scene().ChangeAlignment([&] { scan->placement.Change([](VolumePlacement& place) { place.translation.x += 1; }); },
-                            scan);
+    Scene().MoveVolume(scan, [](VolumePlacement& place) { place.translation.x += 1; });
 }
 
 // During a drag, each mouse event looks up the alignment of all scans. So it is compared with the time for writing the

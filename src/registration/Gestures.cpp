@@ -61,9 +61,8 @@ void ChangePlacement(Gesture gesture, const std::function<void(TemplatePlacement
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = scene ? scene->GetBodyArea() : nullptr;
-    constexpr auto movedVolume = nullptr;   // scans don't move
     if (area)
-        scene->ChangeAlignment([&] { area->placement.Change(change); }, movedVolume, gesture);
+        scene->ChangeAlignment([&] { area->placement.Change(change); }, gesture);
 }
 
 void MoveViewsBack(const ViewPlane& plane)

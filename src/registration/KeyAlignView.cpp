@@ -39,9 +39,8 @@ void ChangeScans(Gesture gesture, const std::function<void(VolumePlacement&)>& c
 {
     const auto scene = DataSynkInstance.Get();
     const auto scans = scene && scene->GetBodyArea() ? scene->GetVolumeTexture() : nullptr;
-    constexpr auto movedVolume = nullptr;   // no scan moves by itself
     if (scans)
-        scene->ChangeAlignment([&] { scans->placement.Change(change); }, movedVolume, gesture);
+        scene->ChangeAlignment([&] { scans->placement.Change(change); }, gesture);
 }
 
 void MoveScans(const ViewPlane& plane, const glm::dvec2& drag)

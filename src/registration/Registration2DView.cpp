@@ -105,7 +105,7 @@ DragMapping Registration2DView::MapDragsToSet(const VolumeTexture& set, const Bo
 
 // Lets `change` move the scan that the user registers, with the functions of a ScanMover, and saves the result. Does
 // nothing while the scan is hidden, because the user would not see it move.
-void Registration2DView::ChangeScan(Gesture gesture, const ScanChange& change)
+void Registration2DView::ChangeScan(const ScanChange& change)
 {
     const auto scene = DataSynkInstance.Get();
     const auto area = GetOpenBodyArea();
@@ -113,17 +113,15 @@ void Registration2DView::ChangeScan(Gesture gesture, const ScanChange& change)
     const auto set = scan ? scan->GetParent() : nullptr;
     if (!scene || !area || !set || scan->hidden)
         return;
-    const auto moveScan = [&] {
+    scene->MoveVolume(scan, [&](VolumePlacement& placement) {
         const ScanMover mover(*scan, scene->FindUnregisteredPlacement(*scan), MapDragsToSet(*set, *area));
-        scan->placement.Change([&](VolumePlacement& placement) { change(mover, placement); });
-    };
-    scene->ChangeAlignment(moveScan, scan, gesture);
+        change(mover, placement);
+    });
 }
 
 void Registration2DView::MoveScan(const glm::dvec2& drag)
 {
-    ChangeScan(Gesture::Drag,
-               [&](const ScanMover& mover, VolumePlacement& placement) { mover.Move(placement, drag * MmPerPixel()); });
+    ChangeScan([&](const ScanMover& mover, VolumePlacement& placement) { mover.Move(placement, drag * MmPerPixel()); });
 }
 
 // --- The views
@@ -161,7 +159,7 @@ void Registration2DView::OnRightClick(MouseEventArgs& event)
     if (IsTranslateOn())
         MoveViewsBack(plane);
     else
-        ChangeScan(Gesture::Click, moveScanBack);
+        ChangeScan(moveScanBack);
     event.handled = true;
 }
 
@@ -173,22 +171,19 @@ void Registration2DView::OnResizeDrag(Handle edge, const glm::dvec2& drag)
 
 void Registration2DView::OnResizeRightClick(Handle edge)
 {
-    ChangeScan(Gesture::Click,
-               [&](const ScanMover& mover, VolumePlacement& placement) { mover.MoveBackAlongHandle(placement, edge); });
+    ChangeScan([&](const ScanMover& mover, VolumePlacement& placement) { mover.MoveBackAlongHandle(placement, edge); });
 }
 
 // A drag to the right or downwards rotates the scan clockwise.
 void Registration2DView::OnRotateDrag(const glm::dvec2& drag)
 {
     const double degrees = (drag.x + drag.y) * DegreesPerPixel;
-    ChangeScan(Gesture::Drag,
-               [&](const ScanMover& mover, VolumePlacement& placement) { mover.Rotate(placement, degrees); });
+    ChangeScan([&](const ScanMover& mover, VolumePlacement& placement) { mover.Rotate(placement, degrees); });
 }
 
 void Registration2DView::OnRotateRightClick()
 {
-    ChangeScan(Gesture::Click,
-               [](const ScanMover& mover, VolumePlacement& placement) { mover.ResetRotation(placement); });
+    ChangeScan([](const ScanMover& mover, VolumePlacement& placement) { mover.ResetRotation(placement); });
 }
 
 }

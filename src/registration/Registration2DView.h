@@ -33,7 +33,7 @@ private:
 
     class ScanMover;
     using ScanChange = std::function<void(const ScanMover& mover, VolumePlacement& placement)>;
-    void ChangeScan(Gesture gesture, const ScanChange& change);
+    void ChangeScan(const ScanChange& change);
     DragMapping MapDragsToSet(const VolumeTexture& set, const BodyArea& area) const;
 };
 

@@ -120,8 +120,7 @@ TEST_F(PlanTest, ContoursMatchTheTemplateAsDrawnOnTheImages)
     const auto study = Read(folder);
     ImportWholePlan(study, false);   // adds the scan as Volume(1), after the template's own image
     TurnAndShiftScans();
-    scene->ChangeAlignment(
-        [this] { Volume(1)->placement.Change([](VolumePlacement& place) { place.translation.y += 13; }); }, Volume(1));
+    scene->MoveVolume(Volume(1), [](VolumePlacement& place) { place.translation.y += 13; });
     area->placement.Change([](TemplatePlacement& place) { place.templateScale.x = -1; });
     const glm::dvec3 centre(10, -20, 4);
     const auto content = GatherExport(*area, {PutBallAt(*Volume(1), centre)}, FindStudyIdentity(*study), "1.2.3");

@@ -33,17 +33,21 @@ static glm::dmat4 ViewFromVolumeSet(const DataSynk& scene)
     return area->GetCurrentMatrices().viewMatrix * glm::inverse(volumeSet->GetCurrentModelMatrix());
 }
 
-// Runs a change by the user and saves its result. `movedVolume` is null unless the change moves only this volume.
+// Runs a change by the user and saves its result.
 //
 // After a click that moved the views, the next frame makes sure that they show a visible scan: the click may have reset
 // them to a place far from all scans. During a drag the user sees where the views go.
-void DataSynk::ChangeAlignment(const std::function<void()>& change,
-                               const std::shared_ptr<BasicVolumeTexture>& movedVolume, Gesture gesture)
+void DataSynk::ChangeAlignment(const std::function<void()>& change, Gesture gesture)
 {
     const glm::dmat4 before = ViewFromVolumeSet(*this);
-    alignment->Change(change, movedVolume);
+    alignment->Change(change);
     if (gesture == Gesture::Click && !EqualsWithinTextPrecision(before, ViewFromVolumeSet(*this)))
         haveViewsMoved = true;   // UpdateIfVisibleVolumesChanged reads it in the next frame
+}
+void DataSynk::MoveVolume(const std::shared_ptr<BasicVolumeTexture>& volume,
+                          const std::function<void(VolumePlacement&)>& move)
+{
+    alignment->MoveVolume(volume, move);
 }
 glm::dmat4 DataSynk::FindUnregisteredPlacement(const BasicVolumeTexture& volume) const
 {
@@ -79,8 +83,7 @@ void DataSynk::RefreshVolumes()
 
 void DataSynk::ResetAlignment()
 {
-    const std::shared_ptr<BasicVolumeTexture> noSingleVolume;
-    ChangeAlignment([this] { ResetPlacements(); }, noSingleVolume, Gesture::Click);
+    ChangeAlignment([this] { ResetPlacements(); }, Gesture::Click);
 }
 
 // If `singleVolume` is set, only this volume counts as visible.

@@ -207,43 +207,37 @@ void SceneAlignment::PlaceTemplate(const SceneState& current) const
 
 // --- User actions
 
-// Runs a change by the user and saves its result. Any thread. `movedVolume` is null unless the change moves a single
-// volume. The lock is held during the change, which may call this class again: the lock is re-entrant.
-void SceneAlignment::Change(const std::function<void()>& change, const Volume& movedVolume)
+// The lock is held during the change, which may call this class again: the lock is re-entrant. Nothing is saved while
+// the template is on its own image.
+void SceneAlignment::Change(const std::function<void()>& change)
 {
-    const bool isDose = movedVolume && movedVolume->scanIdentity->planningScan;
+    MutexLock guard(lock);
+    files->CheckForChanges();
+    const SceneState current(scene, sceneRegistration);
+    UpdateScene(current);   // a new scan may have been added without a notification so far
+    change();
+    if (current.HasTemplateAndVolumes() && !scene.IsTemplateImage(*current.scanUnderTemplate))
+        SaveChanges(current);
+}
+
+void SceneAlignment::MoveVolume(const Volume& volume, const std::function<void(VolumePlacement&)>& move)
+{
+    const bool isDose = volume->scanIdentity->planningScan != nullptr;
     if (isDose)   // it always stays on its scan
         return;
     MutexLock guard(lock);
     files->CheckForChanges();
     const SceneState current(scene, sceneRegistration);
-    UpdateScene(current);   // a new scan may have been added without a notification so far
-    if (!current.HasTemplateAndVolumes())
-        change();   // there is nothing to save
-    else if (movedVolume)
-        MoveVolume(current, *movedVolume, change);
-    else
-        ChangeAndSave(current, change);
-}
+    UpdateScene(current);   // the move starts from where the files have the volume
+    const Volume referenceScan = current.FindReferenceScan(*volume);
+    if (!referenceScan)
+        return;
 
-// Runs a change that moves the template, all scans together or the views. Nothing is saved while the template is on its
-// own image.
-void SceneAlignment::ChangeAndSave(const SceneState& current, const std::function<void()>& change) const
-{
-    change();
-    if (!scene.IsTemplateImage(*current.scanUnderTemplate))
-        SaveChanges(current);
-}
-
-// Runs a change that moves only this volume, and registers the volume to its reference scan at the new position. If
-// there is no such scan, the change is not run, and the volume stays where it is.
-void SceneAlignment::MoveVolume(const SceneState& current, const BasicVolumeTexture& movedVolume,
-                                const std::function<void()>& change)
-{
-    if (const Volume referenceScan = current.FindReferenceScan(movedVolume))
-        sceneRegistration.MoveAndRegister(current, movedVolume, *referenceScan, change);
-    const SceneState changed(scene, sceneRegistration);
-    UpdateScene(changed);   // the new registration may also move other scans or the template
+    VolumePlacement placement = volume->placement.Get();
+    move(placement);
+    sceneRegistration.MoveAndRegister(current, *volume, placement, *referenceScan);
+    UpdateScene(
+        SceneState(scene, sceneRegistration));   // the new registration may also move other scans or the template
 }
 
 // Saves the placements of template, scans and views: always as the last view of the scan under the template, and if the

@@ -461,8 +461,7 @@ TEST_F(CaseTools, ADrillChannelHasBothEndsOnOneExamination)
         Frame();
     };
     const auto move = [&](double way) {
-        scene->ChangeAlignment(
-            [&] { other->placement.Change([&](VolumePlacement& place) { place.translation.y += way; }); }, other);
+        scene->MoveVolume(other, [&](VolumePlacement& place) { place.translation.y += way; });
         Frame();
     };
     move(30);
