@@ -63,53 +63,42 @@ Examinations::Match Examinations::ComparePositions(const ImagePositions& stored,
     return match;
 }
 
-// A repair is an import of the same images with corrected positions. The history has one entry for the original
-// positions, and then one for each repair. Returns the index of the entry to which the current positions belong. If
-// they need a new entry, this is the index that it will have.
-size_t Examinations::FindHistoryEntry(const RepairHistory& history, const ImagePositions& current)
+// A repair is an import of the same images with corrected positions. The history contains the original positions, and
+// then those after each repair. Returns after how many repairs the images had their current positions, which the
+// history may not contain yet.
+size_t Examinations::CountRepairs(const RepairHistory& history, const ImagePositions& current)
 {
-    const size_t newEntry = history.size();
-    for (size_t i = history.size(); i-- > 0;)   // the latest one first
-        if (ComparePositions(history[i], current) == Match::SamePositions)
-            return i;
-    const bool wasRepaired = !history.empty() && ComparePositions(history.back(), current) == Match::OtherPositions;
-    if (history.empty() || wasRepaired)
-        return newEntry;
-    const size_t latestEntry = newEntry - 1;
-    return latestEntry;   // contains none of these images yet, and gets them, too
+    if (history.empty())
+        return 0;
+    for (size_t repairs = history.size(); repairs-- > 0;)   // the latest one first
+        if (ComparePositions(history[repairs], current) == Match::SamePositions)
+            return repairs;
+    const size_t latestRepair = history.size() - 1;
+    const bool wasRepairedAgain = ComparePositions(history.back(), current) == Match::OtherPositions;
+    return wasRepairedAgain ? latestRepair + 1 : latestRepair;   // images that are new belong to the latest ones
 }
 
-static bool ContainsImages(const std::map<String, glm::dmat4>& stored, const std::map<String, glm::dmat4>& images)
+// If the positions of the images were repaired, they are another examination, whose name ends with a number.
+String Examinations::FindName(const BasicVolumeTexture& scan) const
 {
-    return std::ranges::all_of(images, [&](const auto& image) { return stored.contains(image.first); });
+    const String nameWithoutRepairs = NameWithoutRepairs(scan);
+    const RepairHistory& history = histories.Read(PathOfHistory(nameWithoutRepairs));
+    const size_t repairs = CountRepairs(history, FindImagePositions(scan));
+    return repairs == 0 ? nameWithoutRepairs : nameWithoutRepairs + "." + String(int(repairs));
 }
 
-// Adds the images to an entry of the stored history. `entry` is its index, as returned by FindHistoryEntry. Images that
-// the entry already contains are not changed.
-void Examinations::StoreImages(const String& path, const RepairHistory& stored, size_t entry,
-                               const ImagePositions& images) const
+// Positions that are stored already stay as they are.
+void Examinations::StoreImages(const BasicVolumeTexture& scan) const
 {
-    const bool isNewEntry = entry == stored.size();
-    if (!isNewEntry && ContainsImages(stored[entry], images))
-        return;
-    RepairHistory history = stored;
-    if (isNewEntry)
-        history.emplace_back();
-    history[entry].insert(images.begin(), images.end());
-    files.Save(path, ToXml(history));
-}
-
-// Stores where the scan's images are, and returns the name of its examination. If the same images are imported again
-// with corrected positions (a repair), they become another examination: the number of the repair is added to the name.
-String Examinations::StoreImagesAndFindName(const BasicVolumeTexture& scan) const
-{
-    const String nameWithoutRepairs = NameWithoutRepairs(scan), path = PathOfHistory(nameWithoutRepairs);
+    const String path = PathOfHistory(NameWithoutRepairs(scan));
     const ImagePositions images = FindImagePositions(scan);
-    const RepairHistory& stored = histories.Read(path);   // only once, because another viewer may change the file
-    const size_t entry = FindHistoryEntry(stored, images);
-    StoreImages(path, stored, entry, images);
-    const bool hasOriginalPositions = entry == 0;
-    return hasOriginalPositions ? nameWithoutRepairs : nameWithoutRepairs + "." + String(int(entry));
+    const RepairHistory& stored = histories.Read(path);
+    RepairHistory history = stored;
+    const size_t repairs = CountRepairs(history, images);
+    history.resize(std::max(history.size(), repairs + 1));
+    history[repairs].insert(images.begin(), images.end());
+    if (history != stored)
+        files.Save(path, ToXml(history));
 }
 
 // Writes one element "Images" for the original positions and for each repair, in this order.

@@ -49,6 +49,7 @@ private:
     using Volume = std::shared_ptr<BasicVolumeTexture>;
 
     struct SceneState;
+    SceneState ReadFilesAndUpdateScene();
     void UpdateScene(const SceneState& current);
     bool WasPlaced(const Volume& scan) const;
     void SaveChangedValueWindows(const SceneState& current) const;
