@@ -122,12 +122,11 @@ bool EqualsWithinTextPrecision(const glm::dmat4& first, const glm::dmat4& second
     return true;
 }
 
-// Compares where the two transforms map the corners of a unit cube.
-bool IsSameTransform(const glm::dmat4& first, const glm::dmat4& second, double toleranceMm)
+bool IsSameTransform(const glm::dmat4& first, const glm::dmat4& second, double toleranceMm, const glm::dvec3& boxSize)
 {
-    for (const double x : {0, 1})
-        for (const double y : {0, 1})
-            for (const double z : {0, 1}) {
+    for (const double x : {0.0, boxSize.x})
+        for (const double y : {0.0, boxSize.y})
+            for (const double z : {0.0, boxSize.z}) {
                 const glm::dvec4 corner(x, y, z, 1);
                 const bool isSame = glm::distance(first * corner, second * corner) < toleranceMm;   // false for NaN
                 if (!isSame)

@@ -27,8 +27,8 @@ bool HasVoxelsOf(const BasicVolumeTexture& volume, const BasicVolumeTexture& sca
                              glm::round(scanFromVolume[2]), glm::round(scanFromVolume[3]));
     const bool haveSameSpacing = std::abs(glm::determinant(rounded)) == 1;
     // Compares the corners of the whole volume, because small deviations add up from voxel to voxel.
-    const glm::dmat4 volumeSize = glm::scale(glm::dmat4(1), glm::dvec3(volume.dimensions));
-    return haveSameSpacing && IsSameTransform(scanFromVolume * volumeSize, rounded * volumeSize);
+    constexpr double toleranceInVoxels = 0.2;
+    return haveSameSpacing && IsSameTransform(scanFromVolume, rounded, toleranceInVoxels, volume.dimensions);
 }
 
 enum Fit { NoFit, OneWithinOther, SameBox };   // how well the boxes of two volumes fit, the best last
@@ -450,10 +450,11 @@ static bool IsRegistrationUndone(const BasicVolumeTexture& movedVolume, const Ba
     const bool haveCommonFrame = movedVolume.scanIdentity->CanShareContoursWith(*referenceScan.scanIdentity);
     if (haveCommonFrame)
         return false;
-    // Scanner positions have the same transform from patient coordinates to the volume set.
-    const glm::dmat4 patientFromUnitCube = PatientFromUnitCube(movedVolume);
-    return IsSameTransform(VolumeSetFromPatient(movedVolume) * patientFromUnitCube,
-                           VolumeSetFromPatient(referenceScan) * patientFromUnitCube);
+    const glm::dmat4 unregisteredSetFromVolume =
+        VolumeSetFromPatient(referenceScan) * glm::inverse(movedVolume.VolumeFromPatient());
+    constexpr double toleranceMm = 0.2;
+    return IsSameTransform(movedVolume.GetInverseModelMatrix(), unregisteredSetFromVolume, toleranceMm,
+                           movedVolume.GetExtentMm());
 }
 
 void SceneRegistration::SaveRegistration(const BasicVolumeTexture& movedVolume,
