@@ -38,14 +38,15 @@ static bool IsEarlierPositionValid(const AlignmentFiles& files, const BasicVolum
     return IsSameTransform(earlierBox, PatientFromUnitCube(scan)) && !wasMovedInExamination;
 }
 
-// The earlier format differs from that of Alignment::Write in one respect: the element "Scans" contained an element
-// "Global", whose attributes are now those of "Scans" itself. So this changes the document, and lets Alignment::Read
-// read it. nullopt if the user has not aligned the two, or has scaled the scans, which is no longer possible.
-static std::optional<Alignment> ReadEarlierFormat(tinyxml2::XMLDocument& document)
+// The earlier format differs from that of Alignment::Write in one respect: the attributes of "Scans" were those of an
+// element "Global" in it, without an origin. nullopt if the user has not aligned the two, or has scaled the scans,
+// which is no longer possible.
+static std::optional<Alignment> ReadEarlierFormat(const tinyxml2::XMLDocument& document)
 {
     const tinyxml2::XMLElement* const templateElement = document.FirstChildElement("Template");
-    tinyxml2::XMLElement* const scansElement = document.FirstChildElement("Scans");
-    tinyxml2::XMLElement* const globalElement = scansElement ? scansElement->FirstChildElement("Global") : nullptr;
+    const tinyxml2::XMLElement* const scansElement = document.FirstChildElement("Scans");
+    const tinyxml2::XMLElement* const globalElement =
+        scansElement ? scansElement->FirstChildElement("Global") : nullptr;
     if (!templateElement || !globalElement)
         return {};
 
@@ -55,13 +56,7 @@ static std::optional<Alignment> ReadEarlierFormat(tinyxml2::XMLDocument& documen
     const bool areScansScaled = glm::distance(scale, glm::dvec3(1)) > tolerance;
     if (!wasAlignedByUser || areScansScaled)
         return {};
-
-    globalElement->SetName("Scans");
-    globalElement->SetAttribute("Origin", "0\\0\\0\\1");   // the earlier format had none
-    document.InsertFirstChild(globalElement);   // before the former "Scans": Alignment::Read reads the first one
-    tinyxml2::XMLPrinter printer;
-    document.Print(&printer);
-    return Alignment::Read(printer.CStr());
+    return Alignment::FromXml(templateElement, document.FirstChildElement("View"), globalElement);
 }
 
 // The previous version had one file for each scan and body area.
