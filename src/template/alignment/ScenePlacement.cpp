@@ -1,5 +1,6 @@
 #include "template/alignment/ScenePlacement.h"
 
+#include "template/alignment/Alignment.h"
 #include "volume/VolumeTexture.h"
 
 #include <glm/common.hpp>
@@ -19,18 +20,6 @@ glm::dmat3 NearestRotation(const glm::dmat3& matrix)
     for (int step = 0; step < steps; ++step)
         rotation = (rotation + glm::transpose(glm::inverse(rotation))) * 0.5;
     return rotation;
-}
-
-// Whether the matrix would be the identity in a file.
-static bool IsNearIdentity(const glm::dmat3& matrix)
-{
-    constexpr double tolerance = 2e-5;   // files have five decimals
-    const glm::dmat3 identity(1);
-    double largestDifference = 0;
-    for (int column = 0; column < 3; ++column)
-        for (int row = 0; row < 3; ++row)
-            largestDifference = std::max(largestDifference, std::abs(matrix[column][row] - identity[column][row]));
-    return largestDifference < tolerance;
 }
 
 static glm::dmat3 ScaleMatrix(const glm::dvec3& scale)
@@ -84,7 +73,8 @@ static ScaledRotation FindTemplateScaleAndRotation(const TemplatePlacement& oldP
                                                    const glm::dmat3& newMatrix)
 {
     const ScaledRotation parts = SplitIntoScaleAndRotation(newMatrix);
-    const bool needsShear = !IsNearIdentity(FindShear(newMatrix, parts));
+    const glm::dmat4 shear(FindShear(newMatrix, parts));
+    const bool needsShear = !EqualsWithinTextPrecision(shear, glm::dmat4(1));
     const bool isMirrored = glm::determinant(parts.rotation) < 0;
     return needsShear || isMirrored ? RotatePlacement(oldPlacement, transform) : parts;
 }
@@ -98,12 +88,12 @@ void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm,
                      newCentreInScene = newSceneFromTemplate * glm::dvec4(centreInTemplate, 1);
     const glm::dmat3 withoutTranslation(newSceneFromTemplate);
     const ScaledRotation parts = FindTemplateScaleAndRotation(placement, glm::dmat3(transform), withoutTranslation);
-    const glm::dmat3 shear = FindShear(withoutTranslation, parts);
+    const glm::dmat4 shear(FindShear(withoutTranslation, parts));
 
     placement.templateTranslate = {newCentreInScene - centreInTemplate, placement.templateTranslate.w};
     placement.templateScale = {parts.scale, placement.templateScale.w};
     placement.templateRotate = glm::dmat4(parts.rotation);
-    placement.templateShear = IsNearIdentity(shear) ? glm::dmat4(1) : glm::dmat4(shear);
+    placement.templateShear = EqualsWithinTextPrecision(shear, glm::dmat4(1)) ? glm::dmat4(1) : shear;
 }
 
 // Changes the set's scale, rotation and translation so that VolumeTexture::Compose makes `sceneFromSet` of them. This
