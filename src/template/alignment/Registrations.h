@@ -44,6 +44,7 @@ private:
     const Neighbours& ReadNeighbours(const String& name) const;
     Neighbours FindNextOnPath(const String& name, bool isStartOfPath) const;
     std::optional<glm::dmat4> FindDirectTransform(const String& name, const String& neighbour) const;
+    void SaveInBothFiles(const String& from, const String& to, const std::optional<glm::dmat4>& transform) const;
     void SaveNeighbour(const String& name, const String& neighbour, const std::optional<glm::dmat4>& transform) const;
 
     AlignmentFiles& files;
