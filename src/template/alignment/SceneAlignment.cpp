@@ -169,20 +169,21 @@ void SceneAlignment::RestoreView(const SceneState& current) const
     if (!scene.IsTemplateImage(scan))
         RestoreValueWindow(stored, scan);
     const Alignment lastView = FindLastView(current);
-    current.area->placement.Change([&](TemplatePlacement& placement) { placement.SetTransforms(lastView.bodyArea); });
+    current.area->placement.Change(
+        [&](TemplatePlacement& placement) { placement.SetTransforms(lastView.templateTransform, lastView.views); });
     PlaceSetByAlignment(*current.volumeSet, scan, lastView);
     LogScanUnderTemplate(*scan.scanIdentity, FindAlignment(current, scan).isAligned);
 }
 
-// The scans may now be elsewhere in the scene than when the alignment was stored. Returns the template's placement that
+// The scans may now be elsewhere in the scene than when the alignment was stored. Returns the template's transform that
 // has the same position relative to the scan under it.
-TemplatePlacement SceneAlignment::FindTemplatePlacement(const SceneState& current, const Alignment& alignment)
+TemplateTransform SceneAlignment::FindTemplateTransform(const SceneState& current, const Alignment& alignment)
 {
     const glm::dmat4 currentFromStoredScene =
         current.SceneFromPatient(*current.scanUnderTemplate) * glm::inverse(alignment.sceneFromPatient);
-    TemplatePlacement placement = alignment.bodyArea;
-    TransformTemplate(placement, current.area->GetExtentMm(), currentFromStoredScene);
-    return placement;
+    TemplateTransform transform = alignment.templateTransform;
+    TransformTemplate(transform, current.area->GetExtentMm(), currentFromStoredScene);
+    return transform;
 }
 
 // Moves only the template, so that the views keep showing the same part of the scans. While only the template's own
@@ -198,13 +199,9 @@ void SceneAlignment::PlaceTemplate(const SceneState& current) const
     if (current.IsPlacedAs(alignment))
         return;
 
-    const TemplatePlacement wanted = FindTemplatePlacement(current, alignment);
-    current.area->placement.Change([&](TemplatePlacement& placement) {   // the other members place the views
-        placement.templateTranslate = wanted.templateTranslate;
-        placement.templateRotate = wanted.templateRotate;
-        placement.templateScale = wanted.templateScale;
-        placement.templateShear = wanted.templateShear;
-    });
+    const TemplateTransform newTransform = FindTemplateTransform(current, alignment);
+    current.area->placement.Change(
+        [&](TemplatePlacement& placement) { static_cast<TemplateTransform&>(placement) = newTransform; });
 }
 
 // --- User actions
@@ -247,7 +244,9 @@ void SceneAlignment::SaveChanges(const SceneState& current) const
 {
     const BasicVolumeTexture& scan = *current.scanUnderTemplate;
     const glm::dvec4 originInSet = current.volumeSet->placement.Get().origin;
-    const Alignment placements{.bodyArea = current.area->placement.Get(),
+    const TemplatePlacement placement = current.area->placement.Get();
+    const Alignment placements{.templateTransform = placement,
+                               .views = placement,
                                .sceneFromPatient = current.SceneFromPatient(scan),
                                .originInPatient = glm::dvec3(glm::inverse(VolumeSetFromPatient(scan)) * originInSet),
                                .isAligned = !current.HasInitialPlacement()};

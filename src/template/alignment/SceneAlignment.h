@@ -57,7 +57,7 @@ private:
     void PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans) const;
     Alignment FindLastView(const SceneState& current) const;
     void RestoreView(const SceneState& current) const;
-    static TemplatePlacement FindTemplatePlacement(const SceneState& current, const Alignment& alignment);
+    static TemplateTransform FindTemplateTransform(const SceneState& current, const Alignment& alignment);
     void PlaceTemplate(const SceneState& current) const;
     void SaveChanges(const SceneState& current) const;
     bool IsPlacedAsStored(const SceneState& current) const;

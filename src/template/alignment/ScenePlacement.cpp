@@ -52,14 +52,14 @@ static ScaledRotation SplitIntoScaleAndRotation(const glm::dmat3& matrix)
 }
 
 // The scale and rotation of the template after the transform has only rotated them.
-static ScaledRotation RotatePlacement(const TemplatePlacement& placement, const glm::dmat3& transform)
+static ScaledRotation RotatePlacement(const TemplateTransform& placement, const glm::dmat3& transform)
 {
     const glm::dmat3 turn = NearestRotation(transform);
     const glm::dmat3 turnedScale = turn * ScaleMatrix(glm::dvec3(placement.templateScale)) * glm::transpose(turn);
     return {FindScaleAfterRotation(turnedScale), NearestRotation(turn * glm::dmat3(placement.templateRotate))};
 }
 
-// The shear for which scale * rotation * shear is the matrix: the order of TemplatePlacement::PlacementMatrix.
+// The shear for which scale * rotation * shear is the matrix: the order of TemplateTransform::PlacementMatrix.
 static glm::dmat3 FindShear(const glm::dmat3& matrix, const ScaledRotation& parts)
 {
     return glm::inverse(ScaleMatrix(parts.scale) * parts.rotation) * matrix;
@@ -69,7 +69,7 @@ static glm::dmat3 FindShear(const glm::dmat3& matrix, const ScaledRotation& part
 // translation. Usually scale and rotation express the whole matrix. If they don't, as after the rotation of a stretched
 // template, this only rotates the old scale and rotation, and a shear must express the rest. The same applies if the
 // matrix mirrors, because a rotation can't.
-static ScaledRotation FindTemplateScaleAndRotation(const TemplatePlacement& oldPlacement, const glm::dmat3& transform,
+static ScaledRotation FindTemplateScaleAndRotation(const TemplateTransform& oldPlacement, const glm::dmat3& transform,
                                                    const glm::dmat3& newMatrix)
 {
     const ScaledRotation parts = SplitIntoScaleAndRotation(newMatrix);
@@ -80,8 +80,8 @@ static ScaledRotation FindTemplateScaleAndRotation(const TemplatePlacement& oldP
 }
 
 // Applies a transform of the scene to the template. The result is stored in the parts from which
-// TemplatePlacement::PlacementMatrix composes the matrix: translation * scale * rotation * shear.
-void TransformTemplate(TemplatePlacement& placement, const glm::dvec3& extentMm, const glm::dmat4& transform)
+// TemplateTransform::PlacementMatrix composes the matrix: translation * scale * rotation * shear.
+void TransformTemplate(TemplateTransform& placement, const glm::dvec3& extentMm, const glm::dmat4& transform)
 {
     const glm::dmat4 newSceneFromTemplate = transform * placement.PlacementMatrix(extentMm);
     const glm::dvec3 centreInTemplate = extentMm / 2.0,

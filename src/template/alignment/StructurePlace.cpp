@@ -32,9 +32,9 @@ glm::dmat4 SceneFromVolume(const BodyArea& area, const BasicVolumeTexture& volum
 
 glm::dmat4 SceneFromTemplate(const BodyArea& area)
 {
-    TemplatePlacement placement = area.placement.Get();
-    placement.LimitScales();   // so that the matrix can be inverted
-    return placement.PlacementMatrix(area.GetExtentMm());
+    TemplateTransform transform = area.placement.Get();
+    transform.LimitTemplateScale();   // so that the matrix can be inverted
+    return transform.PlacementMatrix(area.GetExtentMm());
 }
 
 // Maps the structure's mesh to the scene. The mesh is in the space of a volume, of the volume set or of the template.
