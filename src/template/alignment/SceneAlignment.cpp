@@ -119,17 +119,12 @@ void SceneAlignment::SaveChangedValueWindows(const SceneState& current) const
     }
 }
 
-// Places the scans relative to one that stays where it is. New scans first get the position that the scanners gave them
-// relative to it, by the same transform from patient coordinates. PlaceAll then moves those that the user has
-// registered.
+// Places the scans relative to one that stays where it is.
 void SceneAlignment::PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans) const
 {
     const auto oldScan = std::ranges::find_if(current.scans, [this](const Volume& scan) { return WasPlaced(scan); });
     const Volume fixedScan = oldScan != current.scans.end() ? *oldScan : current.firstScan;
-    for (const Volume& scan : newScans)
-        if (scan != fixedScan)
-            PlaceVolumeInSet(*current.volumeSet, *scan, VolumeSetFromPatient(*fixedScan));
-    current.PlaceAll(*fixedScan);   // with the masks and doses that belong to them
+    current.PlaceAll(*fixedScan, newScans);
 }
 
 // Shows the voxel values as the user last viewed this scan. Changes nothing if that was never saved.
@@ -363,14 +358,16 @@ bool SceneAlignment::IsAligned(const Volume& volume)
     const SceneState current(*this);
     if (!current.HasTemplateAndVolumes() || scene.IsTemplateImage(*current.scanUnderTemplate))
         return true;   // the template's own image needs no alignment
-    if (!FindAlignment(current, *current.scanUnderTemplate).isAligned)
-        return false;
-    if (volume)
-        return IsRelatedToScanUnderTemplate(current, *volume);
-    return std::ranges::all_of(current.volumes, [&](const Volume& other) {
-        const bool needsAlignment = current.volumeSet->IsVisible(*other) && !scene.IsTemplateImage(*other);
-        return !needsAlignment || IsRelatedToScanUnderTemplate(current, *other);
-    });
+    VolumeTexture::Volumes volumes{volume};
+    if (!volume) {
+        volumes = current.volumes;
+        std::erase_if(volumes, [&](const Volume& other) {
+            return !current.volumeSet->IsVisible(*other) || scene.IsTemplateImage(*other);
+        });
+    }
+    return FindAlignment(current, *current.scanUnderTemplate).isAligned &&
+           std::ranges::all_of(volumes,
+                               [&](const Volume& other) { return IsRelatedToScanUnderTemplate(current, *other); });
 }
 
 // Returns the scans that are registered to none of these volumes. If there are none, the scan on which the template is
