@@ -180,9 +180,7 @@ bool AddSceneVolume(const std::shared_ptr<BasicVolumeTexture>& scan, const Scene
         MutexLock guard(sceneLock);   // keeps ClearSceneVolumes from emptying the scene after the ticket was checked
         if (!scene || !volumes || !ticket.IsValid())
             return false;
-        scene->PrepareOriginFor(*scan);
-        constexpr bool moveToFront = false;
-        volumes->AddTexture(scan, moveToFront);
+        scene->AddVolume(scan);
     }
     LogAddition(*scan);
 

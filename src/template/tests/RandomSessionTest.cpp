@@ -157,8 +157,7 @@ protected:
         scan->scanIdentity->isMask = sample == Mask;
         scan->scanIdentity->isTissueMap = sample == Map;
         samples[scan->scanIdentity] = sample;
-        scene->PrepareOriginFor(*scan);
-        Set()->AddTexture(scan, false);
+        scene->AddVolume(scan);
     }
     void Replace(int sample)
     {

@@ -752,7 +752,7 @@ TEST_F(Aligning, TheFirstScanIsPlacedOnTheTemplateImage)
         const auto scan = MakeScan(name, value);
         scan->placement.Change([&](VolumePlacement& place) { place.translation = {-90, -150, height, 1}; });
         scan->StoreVolumeFromPatient();
-        scene->PrepareOriginFor(*scan);
+        scene->AddVolume(scan);
         return Join(scan);
     };
     const auto corner = [&](const BasicVolumeTexture& volume) {
