@@ -51,10 +51,9 @@ private:
     struct SceneState;
     SceneState ReadFilesAndUpdateScene();
     void UpdateScene(const SceneState& current);
-    bool WasPlaced(const Volume& scan) const;
     void SaveChangedValueWindows(const SceneState& current) const;
-    VolumeTexture::Volumes FindNewScans(const SceneState& current) const;   // those that were not placed yet
-    void PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans) const;
+    VolumeTexture::Volumes FindNewScans(const SceneState& current) const;
+    static void PlaceScans(const SceneState& current, const VolumeTexture::Volumes& newScans);
     Alignment FindLastView(const SceneState& current) const;
     void RestoreView(const SceneState& current) const;
     static TemplateTransform FindTemplateTransform(const SceneState& current, const Alignment& alignment);
@@ -65,7 +64,6 @@ private:
 
     Alignment FindAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
     std::optional<Alignment> FindConnectedAlignment(const String& examination, int bodyArea) const;
-    std::optional<Alignment> FindRelatedAlignment(const SceneState& current, const BasicVolumeTexture& scan) const;
     bool IsRelatedToScanUnderTemplate(const SceneState& current, const BasicVolumeTexture& volume) const;
     bool HaveSameAlignment(const SceneState& current, const BasicVolumeTexture& scan,
                            const glm::dmat4& toScanUnderTemplate) const;

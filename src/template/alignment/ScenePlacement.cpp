@@ -65,35 +65,28 @@ static glm::dmat3 FindShear(const glm::dmat3& matrix, const ScaledRotation& part
     return glm::inverse(ScaleMatrix(parts.scale) * parts.rotation) * matrix;
 }
 
-// Finds the template's scale and rotation after the transform. `newMatrix` is its new placement matrix, without the
-// translation. Usually scale and rotation express the whole matrix. If they don't, as after the rotation of a stretched
-// template, this only rotates the old scale and rotation, and a shear must express the rest. The same applies if the
-// matrix mirrors, because a rotation can't.
-static ScaledRotation FindTemplateScaleAndRotation(const TemplateTransform& oldPlacement, const glm::dmat3& transform,
-                                                   const glm::dmat3& newMatrix)
-{
-    const ScaledRotation parts = SplitIntoScaleAndRotation(newMatrix);
-    const glm::dmat4 shear(FindShear(newMatrix, parts));
-    const bool needsShear = !EqualsWithinTextPrecision(shear, glm::dmat4(1));
-    const bool isMirrored = glm::determinant(parts.rotation) < 0;
-    return needsShear || isMirrored ? RotatePlacement(oldPlacement, transform) : parts;
-}
-
 // Applies a transform of the scene to the template. The result is stored in the parts from which
 // TemplateTransform::PlacementMatrix composes the matrix: translation * scale * rotation * shear.
 void TransformTemplate(TemplateTransform& placement, const glm::dvec3& extentMm, const glm::dmat4& transform)
 {
-    const glm::dmat4 newSceneFromTemplate = transform * placement.PlacementMatrix(extentMm);
+    const glm::dmat4 newSceneFromTemplate = transform * placement.PlacementMatrix(extentMm), identity(1);
     const glm::dvec3 centreInTemplate = extentMm / 2.0,
                      newCentreInScene = newSceneFromTemplate * glm::dvec4(centreInTemplate, 1);
     const glm::dmat3 withoutTranslation(newSceneFromTemplate);
-    const ScaledRotation parts = FindTemplateScaleAndRotation(placement, glm::dmat3(transform), withoutTranslation);
+
+    // Usually scale and rotation express the whole matrix. They can't if a stretched template is rotated, or if the
+    // matrix mirrors. Then the old scale and rotation are only rotated, and a shear expresses the rest.
+    ScaledRotation parts = SplitIntoScaleAndRotation(withoutTranslation);
+    const bool needsShear = !EqualsWithinTextPrecision(glm::dmat4(FindShear(withoutTranslation, parts)), identity),
+               isMirrored = glm::determinant(parts.rotation) < 0;
+    if (needsShear || isMirrored)
+        parts = RotatePlacement(placement, glm::dmat3(transform));
     const glm::dmat4 shear(FindShear(withoutTranslation, parts));
 
     placement.templateTranslate = {newCentreInScene - centreInTemplate, placement.templateTranslate.w};
     placement.templateScale = {parts.scale, placement.templateScale.w};
     placement.templateRotate = glm::dmat4(parts.rotation);
-    placement.templateShear = EqualsWithinTextPrecision(shear, glm::dmat4(1)) ? glm::dmat4(1) : shear;
+    placement.templateShear = EqualsWithinTextPrecision(shear, identity) ? identity : shear;
 }
 
 // Changes the set's scale, rotation and translation so that VolumeTexture::Compose makes `sceneFromSet` of them. This
