@@ -26,7 +26,8 @@ glm::dmat4 PatientFromUnitCube(const BasicVolumeTexture& volume)
     return glm::scale(glm::inverse(volume.VolumeFromPatient()), volume.GetExtentMm());
 }
 
-// The name of the scan's examination, as long as the positions of its images were never repaired.
+// The name of the scan's examination, as long as the positions of its images were never repaired. Names of the
+// users' files contain it, so it must stay the same.
 static String NameWithoutRepairs(const BasicVolumeTexture& scan)
 {
     const ScanIdentity& identity = *scan.scanIdentity;

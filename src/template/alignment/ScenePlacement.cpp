@@ -89,16 +89,14 @@ void TransformTemplate(TemplateTransform& placement, const glm::dvec3& extentMm,
     placement.templateShear = EqualsWithinTextPrecision(shear, identity) ? identity : shear;
 }
 
-// Changes the set's scale, rotation and translation so that VolumeTexture::Compose makes `sceneFromSet` of them. This
-// matrix must not shear. `initialCentre` is where the set's centre is in the scene while the set is not moved. The
-// translation moves the centre from there to its new position.
+// Changes the set's rotation and translation so that VolumeTexture::Compose makes `sceneFromSet` of them. Scans are
+// never scaled, so this matrix must not scale either. `initialCentre` is where the set's centre is in the scene while
+// the set is not moved. The translation moves the centre from there to its new position.
 void PlaceSetInScene(VolumePlacement& set, const glm::dmat4& sceneFromSet, const glm::dvec3& initialCentre)
 {
     const glm::dvec3 centreInSet = glm::dvec3(set.origin) + initialCentre,
                      centreInScene = sceneFromSet * glm::dvec4(centreInSet, 1);
-    const ScaledRotation parts = SplitIntoScaleAndRotation(glm::dmat3(sceneFromSet));
-    set.scale = {parts.scale, set.scale.w};
-    set.rotation = glm::dmat4(parts.rotation);
+    set.rotation = glm::dmat4(NearestRotation(glm::dmat3(sceneFromSet)));
     set.translation = {centreInScene - initialCentre, set.translation.w};
 }
 
@@ -143,7 +141,7 @@ void ScenePlacement::StraightenTemplate()
 
 void ScenePlacement::StraightenScans()
 {
-    const VolumePlacement unmoved{.scale = scans.scale, .origin = scans.origin};
+    const VolumePlacement unmoved{.origin = scans.origin};
     MoveAll(VolumeTexture::Compose(unmoved, initialScansCentre) *
             glm::inverse(VolumeTexture::Compose(scans, initialScansCentre)));
 }

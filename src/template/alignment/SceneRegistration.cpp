@@ -183,9 +183,8 @@ static SceneVolumes::Volume DetermineOwningScan(const SceneVolumes::Volume& volu
     // The volume from which this one was computed, or on which a dose was planned. Otherwise the volume itself.
     const auto source = set.FindScan(identity);
     if (source && source != volume)
-        return DetermineOwningScan(source, set,
-                                   earlierScans);   // `source` may be a mask, which belongs to a scan itself
-    if (!source && identity.planningScan)           // the scan on which the dose was planned is not in the scene
+        return DetermineOwningScan(source, set, earlierScans);   // the source may be a mask, which belongs to a scan
+    if (!source && identity.planningScan)   // the scan on which the dose was planned is not in the scene
         return FindOtherScanOfDose(identity, earlierScans);
     if (identity.isMask || identity.isTissueMap)
         return FindFittingScan(volume, earlierScans);
@@ -480,9 +479,10 @@ void SceneRegistration::SaveRegistration(const BasicVolumeTexture& movedVolume,
     const bool areCopies = VoxelHash(movedVolume) == VoxelHash(referenceScan);
     if (areCopies)   // they can't be moved apart: PlaceAll puts them together again
         return;
-    const bool isMovedWithinExamination = examination == referenceExamination;   // it becomes one of its own
-    registrations.SaveRegistration(isMovedWithinExamination ? NameOfMovedSeries(examination, movedVolume) : examination,
-                                   referenceExamination, referenceFromMoved);
+    // A series that is moved relative to its examination becomes an examination of its own.
+    const bool isMovedWithinExamination = examination == referenceExamination;
+    const String newExamination = isMovedWithinExamination ? NameOfMovedSeries(examination, movedVolume) : examination;
+    registrations.SaveRegistration(newExamination, referenceExamination, referenceFromMoved);
 }
 
 }
