@@ -41,25 +41,19 @@ MeasuredPlacement::MeasuredPlacement(const BodyArea& area, const std::shared_ptr
 {
 }
 
-static bool IsTemplatePlacedOn(const DataSynk& scene, const VolumeTexture& volumeSet, const ScanIdentity& scanIdentity)
-{
-    const auto scan = volumeSet.FindVolume(scanIdentity);
-    return scan && scene.IsTemplatePlacedOn(*scan);
-}
-
-// Whether the template has moved because another examination is visible now, on which it is placed. If it is still
-// placed on the measured volume, or on the scan that was under it during the measurement, the user has moved it.
-bool MeasuredPlacement::IsTemplateOnOtherExamination(const BodyArea& area) const
+// Whether the template is placed on the measured volume, or still on the scan that was under it during the measurement.
+// Otherwise another examination is visible now, on which the template is placed until the first one is shown again.
+bool MeasuredPlacement::IsTemplateOnMeasuredScan(const BodyArea& area) const
 {
     const auto scene = DataSynkInstance.Get();
     const auto volumeSet = area.sceneVolume.Get();
     if (!scene || !volumeSet)
-        return false;
-    const bool isOnVolume = volume && IsTemplatePlacedOn(*scene, *volumeSet, *volume);
-    if (isOnVolume)
-        return false;
-    const bool isOnSameScan = scanUnderTemplate && IsTemplatePlacedOn(*scene, *volumeSet, *scanUnderTemplate);
-    return !isOnSameScan;
+        return true;
+    const auto isTemplatePlacedOn = [&](const std::shared_ptr<const ScanIdentity>& scanIdentity) {
+        const auto scan = scanIdentity ? volumeSet->FindVolume(*scanIdentity) : nullptr;
+        return scan && scene->IsTemplatePlacedOn(*scan);
+    };
+    return isTemplatePlacedOn(volume) || isTemplatePlacedOn(scanUnderTemplate);
 }
 
 // Compares owners instead of addresses: the former mesh may have been destroyed, and a new one be at its address.
@@ -81,11 +75,12 @@ bool MeasuredPlacement::IsStillValid(const BodyArea& area) const
     if (!IsSameMesh(mesh, currentMesh))
         return false;
 
-    // Compares where both transforms map the corners of a box as large as the template. If the user has rotated
-    // structure and volume together, they only differ in the last digits.
+    // If the user has rotated structure and volume together, the two transforms differ only in the last digits.
     constexpr double toleranceMm = 0.05;
-    const bool isUnmoved = IsSameTransform(*currentTransform, *transform, toleranceMm, area.GetExtentMm());
-    return isUnmoved || (volume && IsTemplateOnOtherExamination(area));
+    if (IsSameTransform(*currentTransform, *transform, toleranceMm, area.GetExtentMm()))
+        return true;
+    const bool hasUserMovedTemplate = IsTemplateOnMeasuredScan(area);
+    return volume && !hasUserMovedTemplate;
 }
 
 }
