@@ -43,7 +43,7 @@ void UpdateArchiveList(const String& indexName, bool hasReplaced)
         return;
     if (hasReplaced) {
         // The row of the replaced study would refer to deleted files, so the whole list is read again.
-        panel->ClearPatients(StartLoadingArchive);
+        StartLoadingArchive(panel->ClearPatients());
         return;
     }
     const auto collection = panel->GetDirectory();

@@ -4,7 +4,6 @@
 #include "dicom/list/DicomDirectory.h"
 #include "dicom/list/FolderImport.h"
 #include "dicom/storage/StoreSCP.h"
-#include "foundation/Log.h"
 #include "foundation/SystemReport.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/BindWeak.h"
@@ -23,8 +22,6 @@
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
 #include "template/DataSynk.h"
-
-#include <future>
 
 namespace osmara {
 
@@ -73,40 +70,13 @@ void ImportPatientSelectionForm::OnClear()
     ClearPatients();
 }
 
-// Clears the list, and waits until the main thread has made its new, empty collection. Returns null if the import was
-// cancelled in the meantime.
-std::shared_ptr<DicomDirectory> ImportPatientSelectionForm::WaitForEmptyDirectory(const StopFlag& isCancelled)
-{
-    Log("Creating new Directory");
-    using DirectoryPtr = std::shared_ptr<DicomDirectory>;
-    const auto promise = std::make_shared<std::promise<DirectoryPtr>>();   // the main thread keeps it
-    ClearPatients([promise](DirectoryPtr directory) { promise->set_value(std::move(directory)); });
-    std::future<DirectoryPtr> newDirectory = promise->get_future();
-
-    // While the program ends, the main thread may no longer answer, so look for a cancellation again and again.
-    constexpr std::chrono::milliseconds checkInterval(50);
-    while (newDirectory.wait_for(checkInterval) != std::future_status::ready)
-        if (isCancelled())
-            return nullptr;
-    return isCancelled() ? nullptr : newDirectory.get();
-}
-
 // Lists the patients of a folder instead of those before. Runs on the thread of the dialog in which the user has chosen
 // the folder. A further call, "Clear" and the end of the program cancel it.
 void ImportPatientSelectionForm::LoadFolder(const String& folder)
 {
     const StopFlag isCancelled = folderImport.Begin();
     const ShownProgress progress("FileProgressBarForm");
-    // The files of this folder must not be added to any other collection.
-    if (const auto directory = WaitForEmptyDirectory(isCancelled))
-        FillDirectory(directory, folder, isCancelled);
-    Log("Added Directories");
-}
-
-// Adds all files of the folder to the collection, and tells the user if that fails.
-void ImportPatientSelectionForm::FillDirectory(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
-                                               const StopFlag& isCancelled)
-{
+    const auto directory = ClearPatients();
     const String problem = ImportFolder(directory, folder, isCancelled);
     if (isCancelled())   // nobody needs this list any more
         return;

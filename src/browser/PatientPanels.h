@@ -24,10 +24,6 @@ public:
     void OnUpdate() override;
 
 private:
-    std::shared_ptr<DicomDirectory> WaitForEmptyDirectory(const StopFlag& isCancelled);
-    void FillDirectory(const std::shared_ptr<DicomDirectory>& directory, const String& folder,
-                       const StopFlag& isCancelled);
-
     const std::shared_ptr<PictureButton> discButton;
     std::shared_ptr<OpenFolderDialog> dialog;
     LatestJob folderImport;

@@ -141,12 +141,6 @@ void PatientSelectionForm::LayOut()
         browser->Relayout();
 }
 
-void PatientSelectionForm::ClearPatients(std::function<void(std::shared_ptr<DicomDirectory>)> installed)
-{
-    PostToGuiThread("PatientSelectionForm::ClearPatients",
-                    BindWeak(this, &PatientSelectionForm::InstallEmptyDirectory, std::move(installed)));
-}
-
 // Returns an empty directory to replace the old one, which may be null. If the old directory receives files from
 // senders, so will the new one.
 static std::shared_ptr<DicomDirectory> MakeEmptyDirectoryLike(const std::shared_ptr<DicomDirectory>& oldDirectory)
@@ -158,19 +152,21 @@ static std::shared_ptr<DicomDirectory> MakeEmptyDirectoryLike(const std::shared_
     return newDirectory;
 }
 
-// Replaces the collection by an empty one, and calls `installed` with it unless that function is empty. Main thread.
-void PatientSelectionForm::InstallEmptyDirectory(const std::function<void(std::shared_ptr<DicomDirectory>)>& installed)
+std::shared_ptr<DicomDirectory> PatientSelectionForm::ClearPatients()
 {
     Log("Clearing Loaded Patients");
     auto oldDirectory = GetDirectory();
     const auto newDirectory = MakeEmptyDirectoryLike(oldDirectory);
     SetDirectory(newDirectory);
-    ConnectDirectory();   // empties the list
-    // The old collection may hold thousands of datasets, so release it on a background thread.
-    RunDetachedTask("PatientSelectionForm::DoClearPatients",
-                    [oldDirectory = std::move(oldDirectory)]() mutable { oldDirectory.reset(); });
-    if (installed)
-        installed(newDirectory);
+    const auto listNewDirectory = BindWeak(this, &PatientSelectionForm::ConnectDirectory);
+    PostToGuiThread("PatientSelectionForm::ClearPatients",
+                    [listNewDirectory, oldDirectory = std::move(oldDirectory)]() mutable {
+                        listNewDirectory();
+                        // The old collection may hold thousands of datasets, so release it on a background thread.
+                        RunDetachedTask("PatientSelectionForm::DoClearPatients",
+                                        [released = std::move(oldDirectory)]() mutable { released.reset(); });
+                    });
+    return newDirectory;
 }
 
 void PatientSelectionForm::SetFilter(const String& text)
