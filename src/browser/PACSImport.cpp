@@ -166,6 +166,7 @@ static bool ImportNextScan(SeriesImport& import, ImportDicomSeries& scan, const 
 void PACSImport::ImportAllSeriesTask(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket)
 {
     SeriesImport import(ticket);
+    import.WatchForLaterFiles(study);   // before the scans are listed: others may arrive during the import
     const ShownProgress progress("LoadAllSeriesProgressBarForm", "Loading All Image Volumes...");
     ForEachPreferredScan(ScansOf(*study), [&](const auto& scan) { return ImportNextScan(import, *scan, progress); });
     ShowAlone(import.GetVolumeToShow(), ticket);

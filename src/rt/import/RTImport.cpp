@@ -299,10 +299,10 @@ void LoadPlan(const SceneTicket& ticket, const std::shared_ptr<ImportDicomStudy>
               const Answer& answer)
 {
     SeriesImport import(ticket);
+    import.WatchForLaterFiles(study);   // before the scans are listed: others may arrive during the import
     const ShownProgress progress("RTProgressBarForm", "Loading RT Plan...");
     const Plan plan = ReadPlan(*study, clickedSeries);
     const SeriesList scansToLoad = ChooseScansToLoad(*study, clickedSeries, plan);
-    import.WatchForLaterFiles(study);
     WeakScans scans = AddScansToScene(scansToLoad, import, progress);
     const bool isAddingVolumes = !scans.empty() || (answer.loadsDoses && !plan.doses.empty());
     std::ranges::copy(FindScansInScene(plan), std::back_inserter(scans));   // lists the new ones again: no harm
