@@ -98,7 +98,7 @@ void PACSImport::ImportScan(const std::shared_ptr<ImportDicomSeries>& series, Im
 // Runs on the OpenGL worker.
 void PACSImport::LoadSeriesVolume(ImportDicomSeries& series, const SceneTicket& ticket)
 {
-    SeriesImport import(ticket);
+    SeriesImport import(ticket, series.GetParent());
     const ShownProgress progress("SeriesProgressBarForm", "Loading Image Volume...");
     SeriesImport::Options options;
     options.onImagesRead = [&] { progress->SetMessage("Processing Image Volume..."); };
@@ -141,32 +141,27 @@ void PACSImport::ImportAll(const std::shared_ptr<ImportDicomStudy>& study, Impor
                    [study](const SceneTicket& ticket) { ImportAllSeriesTask(study, ticket); });
 }
 
-// Adds a scan to the scene, and shows the progress. Returns false if that fails, or if the task was stopped.
-static bool AddWithProgress(SeriesImport& import, ImportDicomSeries& scan, const ShownProgress& progress)
-{
-    const String name = scan.GetDisplayText(DCM_SeriesDescription);
-    progress->SetMessage("Loading '" + name + "'...");
-    SeriesImport::Options options;
-    options.onImagesRead = [&] { progress->SetMessage("Processing '" + name + "'..."); };
-    return !IsStopped() && import.Add(scan, options) != nullptr;
-}
-
-// Adds a scan to the scene. Returns whether to go on with the next scan: not if this one has failed, or if the task was
-// stopped.
+// Adds a scan to the scene, and shows the progress. Returns whether to go on with the next scan: not if this one has
+// failed, or if the task was stopped.
 static bool ImportNextScan(SeriesImport& import, ImportDicomSeries& scan, const ShownProgress& progress)
 {
-    if (!LacksSlicePositions(scan))
-        return AddWithProgress(import, scan, progress);
-    const String name = scan.GetDisplayText(DCM_SeriesDescription);
-    import.AddFlaw("'" + name + "' was not loaded: nothing tells where its slices lie.");
-    return true;   // no reason to leave out the next scan
+    const String name = "'" + scan.GetDisplayText(DCM_SeriesDescription) + "'";
+    if (LacksSlicePositions(scan)) {
+        import.AddFlaw(name + " was not loaded: nothing tells where its slices lie.");
+        return true;   // no reason to leave out the next scan
+    }
+    if (IsStopped())
+        return false;
+    progress->SetMessage("Loading " + name + "...");
+    SeriesImport::Options options;
+    options.onImagesRead = [&] { progress->SetMessage("Processing " + name + "..."); };
+    return import.Add(scan, options) != nullptr;
 }
 
 // Runs on the OpenGL worker. Adds all scans, and then shows the best one alone.
 void PACSImport::ImportAllSeriesTask(const std::shared_ptr<ImportDicomStudy>& study, const SceneTicket& ticket)
 {
-    SeriesImport import(ticket);
-    import.WatchForLaterFiles(study);   // before the scans are listed: others may arrive during the import
+    SeriesImport import(ticket, study);
     const ShownProgress progress("LoadAllSeriesProgressBarForm", "Loading All Image Volumes...");
     ForEachPreferredScan(ScansOf(*study), [&](const auto& scan) { return ImportNextScan(import, *scan, progress); });
     ShowAlone(import.GetVolumeToShow(), ticket);

@@ -1014,8 +1014,7 @@ TEST_F(LaterImagesTest, ImagesFromBeforeTheListWasClearedAreReportedMissing)
 TEST_F(LaterImagesTest, SeriesThatArrivesDuringTheImportIsReportedMissing)
 {
     Send(Series("First", "1.1"));
-    SeriesImport import;
-    import.WatchForLaterFiles(Received());
+    SeriesImport import(SceneTicket(), Received());
     const SeriesList scans = ScansOf(*Received());
     Send(Series("Second", "1.2"));
     for (const auto& scan : scans)

@@ -153,19 +153,6 @@ static void PrepareDose(PlanDose& volume, const StoredDose& dose, const VolumeTe
     ShowInDoseColours(volume);
 }
 
-// Imports the series, and returns whether that succeeded. SeriesImport::Add hides all other volumes. But a dose is
-// drawn over its scan, so this shows those again that were visible.
-static bool AddOverVisibleVolumes(SeriesImport& import, ImportDicomSeries& series, const SeriesImport::Options& options,
-                                  const VolumeTexture& set)
-{
-    auto visibleVolumes = set.GetTextures();
-    std::erase_if(visibleVolumes, [](const auto& volume) { return bool(volume->hidden); });
-    const bool isAdded = import.Add(series, options) != nullptr;
-    for (const auto& volume : visibleVolumes)
-        volume->Show();
-    return isAdded;
-}
-
 // Loads the dose and adds it to the scene, on the scan to which it belongs. Runs on the OpenGL worker, because the
 // volume is uploaded. Returns null if that fails, or if there are no scans.
 std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans,
@@ -176,12 +163,8 @@ std::shared_ptr<PlanDose> RTForm::ImportDose(const std::vector<std::shared_ptr<B
         return nullptr;
     const auto volume = std::make_shared<PlanDose>();
     volume->isForDisplayOnly = dose.isForDisplayOnly;
-    SeriesImport::Options options;
-    options.volume = volume;
-    options.multiFrameImage = dose.image;
-    // Called when the voxels are loaded, before the volume is uploaded and added to the scene.
-    options.adjustVolume = [&](SeriesVolume&) { PrepareDose(*volume, dose, *set, scans); };
-    if (!AddOverVisibleVolumes(import, *dose.series, options, *set))
+    const auto prepareDose = [&] { PrepareDose(*volume, dose, *set, scans); };
+    if (!import.AddDose(*dose.series, dose.image, volume, prepareDose))
         return nullptr;
     if (const String reason = FindWhyNotCounted(*volume, dose); !reason.empty())
         import.AddFlaw("'" + volume->name + "' " + reason + ": it is never counted.");
