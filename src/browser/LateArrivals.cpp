@@ -2,6 +2,7 @@
 
 #include "browser/Scene.h"
 #include "browser/SeriesCaption.h"
+#include "browser/SeriesImport.h"
 #include "dicom/list/DicomDirectory.h"
 #include "dicom/list/ImportDicomImage.h"
 #include "dicom/list/ImportDicomPatient.h"
@@ -40,38 +41,30 @@ String DescribeNewFiles(const ReceivedImage& example)
 // What the scene, or the archive, contains of a study that a sender has transmitted.
 struct StudyInUse {
     std::map<String, String> files;      // paths by SOP Instance UID
-    std::function<bool()> isStillUsed;   // false once the scene was emptied or closed; empty if it was never used
+    std::function<bool()> isStillUsed;   // false once the scene was emptied or closed
     int64_t lastFileMs = 0;              // when the latest file arrived
     bool isUserNotified = false;         // of the current transmission
 
-    // Whether the study is in use, but without this version of the image.
-    bool Lacks(const String& imageUid, const String& path) const
+    bool HasVersion(const String& imageUid, const String& path) const
     {
-        if (!isStillUsed || !isStillUsed())
-            return false;
         const auto usedFile = files.find(imageUid);
-        return usedFile == files.end() || usedFile->second != path;
+        return usedFile != files.end() && usedFile->second == path;
     }
 
-    // Senders don't report when a transmission ends, so a file that arrives after a long pause begins the next one.
-    void ContinueTransmission()
+    // Call this for each version of an image that arrives. Returns a notice for the user if the study is in use without
+    // it, but only one in each transmission. Otherwise returns "".
+    String ReportArrival(const String& imageUid, const ReceivedImage& image)
     {
+        // Senders don't report when a transmission ends, so a file that arrives after a long pause begins the next one.
         const int64_t now = Milliseconds();
         const bool isNewTransmission = now - lastFileMs > LongestPauseOfSendingMs;
+        lastFileMs = now;
         if (isNewTransmission)
             isUserNotified = false;
-        lastFileMs = now;
-    }
-
-    // Call this for each version of an image that arrives. Returns whether to notify the user: the study is in use
-    // without this version, and the user was not yet notified of the current transmission.
-    bool RecordVersion(const String& imageUid, const String& path)
-    {
-        ContinueTransmission();
-        const bool mustNotify = !isUserNotified && Lacks(imageUid, path);
-        if (mustNotify)
-            isUserNotified = true;
-        return mustNotify;
+        if (isUserNotified || HasVersion(imageUid, image.path) || !isStillUsed())
+            return "";
+        isUserNotified = true;
+        return DescribeNewFiles(image);
     }
 };
 
@@ -81,49 +74,35 @@ public:
     enum Place { Scene, Archive };
     explicit StudiesInUse(Place place) : place(place) {}
 
-    // From now on, RecordArrival reports files of this study that are not among `usedFiles`, which were imported or
-    // archived. `isStillUsed` returns false once the study was removed from the scene. Returns a notice for the user if
-    // the sender has already transmitted other files, otherwise "".
+    // From now on, ReportArrival reports files of this study that are not among `usedFiles`, which were imported or
+    // archived. `isStillUsed` returns false once the study was removed from the scene. Files may have arrived while the
+    // study was being imported or archived: returns a notice if `usedFiles` lacks any of them, otherwise "".
     String Track(const StudyFiles& usedFiles, std::function<bool()> isStillUsed)
     {
         if (usedFiles.studyUid.empty())   // not received from a sender
             return "";
-        {
-            MutexLock guard(lock);
-            studies[usedFiles.studyUid] = {usedFiles.files, std::move(isStillUsed)};
-        }
-        return RecordEarlierArrivals(usedFiles);   // locks again
-    }
-
-    // Records that an image has arrived. Returns whether to notify the user, which happens once in each transmission:
-    // for the first image that a study in use lacks. Returns false if the study isn't in use.
-    bool RecordArrival(const String& studyUid, const String& imageUid, const ReceivedImage& image)
-    {
-        if (image.isOnlyForArchive && place != Archive)
-            return false;
-        MutexLock guard(lock);
-        return studies[studyUid].RecordVersion(imageUid, image.path);
-    }
-
-private:
-    // Files may have arrived while the study was being imported or archived. Treats them as if they arrived now, and
-    // returns a notice if `usedFiles` lacks any of them, otherwise "".
-    String RecordEarlierArrivals(const StudyFiles& usedFiles)
-    {
+        MutexLock guard(lock);   // until the end, so that no image arrives unnoticed in between
+        studies[usedFiles.studyUid] = {usedFiles.files, std::move(isStillUsed)};
         String notice;
         for (const auto& [imageUid, image] : receivedImages.Get()) {
             // The sender may have corrected the image since then, so that it belongs to another study.
             const bool concernsStudy = image.studyUid == usedFiles.studyUid || usedFiles.files.contains(imageUid);
-            if (!concernsStudy)
-                continue;
-            // This is only true for the first missing image, which the notice names as an example.
-            const bool mustNotify = RecordArrival(usedFiles.studyUid, imageUid, image);
-            if (mustNotify)
-                notice += DescribeNewFiles(image);
+            if (concernsStudy)
+                notice += ReportArrival(usedFiles.studyUid, imageUid, image);
         }
         return notice;
     }
 
+    // Returns a notice for the user if the study is in use without this image. See StudyInUse::ReportArrival.
+    String ReportArrival(const String& studyUid, const String& imageUid, const ReceivedImage& image)
+    {
+        MutexLock guard(lock);
+        const auto study = studies.find(studyUid);
+        const bool canContainImage = place == Archive || !image.isOnlyForArchive;
+        return study != studies.end() && canContainImage ? study->second.ReportArrival(imageUid, image) : "";
+    }
+
+private:
     const Place place;
     Mutex lock;                             // guards studies
     std::map<String, StudyInUse> studies;   // by their UIDs
@@ -134,9 +113,7 @@ StudiesInUse sceneStudies(StudiesInUse::Scene), archivedStudies(StudiesInUse::Ar
 ReceivedImage DescribeImage(ImportDicomImage& image, const ImportDicomSeries& series, const ImportDicomStudy& study,
                             const ImportDicomPatient& patient)
 {
-    // The kinds are ordered: those before DamagedSlice are no slices of the patient.
-    const bool isSlice = image.GetGeometry().kind >= ImageKind::DamagedSlice;
-    const bool canBeInScene = isSlice || series.IsRtDose() || series.IsRtStructureSet();
+    const bool canBeInScene = IsSlice(image) || series.IsRtDose() || series.IsRtStructureSet();
     return {.path = image.GetPath(),
             .studyUid = study.GetTag(DCM_StudyInstanceUID),
             .seriesDescription = series.GetDisplayText(DCM_SeriesDescription),
@@ -150,16 +127,6 @@ ReceivedImage ReplaceReceivedImage(const String& imageUid, const ReceivedImage& 
     ReceivedImage previous;
     receivedImages.Change([&](ReceivedImages& all) { previous = std::exchange(all[imageUid], image); });
     return previous;
-}
-
-// Notifies the user if the scene or the archive contains the study without this version of the image.
-void NotifyIfMissing(const String& studyUid, const String& imageUid, const ReceivedImage& image)
-{
-    // Call both in any case, because they record the arrival.
-    const bool isMissingInArchive = archivedStudies.RecordArrival(studyUid, imageUid, image);
-    const bool isMissingInScene = sceneStudies.RecordArrival(studyUid, imageUid, image);
-    if (isMissingInArchive || isMissingInScene)
-        ShowMessageBox("Load Notification", DescribeNewFiles(image));
 }
 
 // Called for each image that is added to any list, on the thread that adds it. Only images from senders matter here.
@@ -181,8 +148,13 @@ void OnImageArrived(const std::shared_ptr<ImportDicomImage>& image)
         return;
 
     // A corrected image may belong to another study than before. Then both studies have changed.
+    String notice;   // the same for all of them
     for (const String& studyUid : std::set{received.studyUid, previous.studyUid})
-        NotifyIfMissing(studyUid, imageUid, received);
+        for (StudiesInUse* studies : {&archivedStudies, &sceneStudies})
+            if (const String report = studies->ReportArrival(studyUid, imageUid, received); !report.empty())
+                notice = report;
+    if (!notice.empty())
+        ShowMessageBox("Load Notification", notice);
 }
 
 const boost::signals2::scoped_connection listening = ImportDicomSeries::ImageArrived.connect(OnImageArrived);
