@@ -27,7 +27,7 @@ private:
     void ForgetStudy();   // main thread
 
     const std::shared_ptr<TextBox> idBox, descriptionBox;
-    boost::signals2::signal<void(String patientId, String description)> Accepted;
+    Callback accepted;   // of the latest Prompt; empty once the user has answered. Main thread.
 };
 
 inline Instance<ArchiveStudyForm> ArchiveStudyFormInstance;

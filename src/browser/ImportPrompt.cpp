@@ -38,22 +38,16 @@ struct Question : PromptForm {
     std::vector<std::function<void()>> tasksAfterAnswer;   // see RunWhenAnswered
 };
 
-// Returns the tasks that have waited for the answer.
-std::vector<std::function<void()>> CloseQuestion()
-{
-    const auto question = openQuestion.lock();   // keeps the form alive until its tasks are returned
-    if (!question)
-        return {};
-    question->Hide();
-    return std::move(question->tasksAfterAnswer);
-}
-
 using AnswerHandler = std::function<void(const String& answer)>;
 
 // Closes the question first, because `answered` may ask the next one.
 void HandleAnswer(const AnswerHandler& answered, const String& answer)
 {
-    const auto waitingTasks = CloseQuestion();
+    std::vector<std::function<void()>> waitingTasks;
+    if (const auto question = openQuestion.lock()) {
+        waitingTasks = std::move(question->tasksAfterAnswer);
+        question->Hide();
+    }
     answered(answer);
     for (const auto& task : waitingTasks)
         ImportPrompt::RunWhenAnswered(task);   // waits again if the task before this one has asked the next question
