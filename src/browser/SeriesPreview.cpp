@@ -16,20 +16,7 @@
 
 namespace osmara {
 
-namespace {
-
 constexpr int previewPicture = 280, importPicture = 281;
-
-std::shared_ptr<PictureButton> MakePictureButton(const char* name, int picture)
-{
-    constexpr int top = 0, left = 0;   // SeriesTile::Update places the button
-    constexpr int size = 16;
-    const auto button = MakeControl<PictureButton>(name, top, left, size, size, picture, picture, "");
-    button->framed = true;
-    return button;
-}
-
-}
 
 SeriesTile::SeriesTile(String name, std::weak_ptr<ImportDicomSeries> series)
     : Panel(std::move(name), 0, 0, size, size), series(std::move(series))
@@ -37,54 +24,24 @@ SeriesTile::SeriesTile(String name, std::weak_ptr<ImportDicomSeries> series)
     drawBorder = false;
 }
 
-// Makes the button that imports the series, which is the rightmost one. A subclass calls this first, may then add
-// further buttons to `buttons`, and at last calls AddContentAndButtons.
 void SeriesTile::Connect()
 {
     Panel::Connect();
-    const auto importButton = MakePictureButton("ButtonImport", importPicture);
+    const auto importButton = AddButton("ButtonImport", importPicture);
     Listen(importButton->clicked, [this](auto) { PACSImport::PromptImportMode(series); });
-    buttons.push_back(importButton);
 }
 
-// Adds the content, such as a view of the images, and all buttons to the tile. Their order doesn't matter, because
-// Update moves the buttons to the front.
-void SeriesTile::AddContentAndButtons(const std::shared_ptr<Control>& tileContent)
+std::shared_ptr<PictureButton> SeriesTile::AddButton(const char* name, int picture)
 {
-    AddChild(tileContent);
-    for (const auto& button : buttons)
-        AddChild(button);
-    Relayout();
-}
-
-// Called in every frame.
-void SeriesTile::Update()
-{
-    PlaceButtons();
-    BringButtonsToFront();
-    Panel::Update();
-}
-
-// Places them side by side at the lower right corner.
-void SeriesTile::PlaceButtons()
-{
-    int right = size;
-    for (const auto& button : buttons) {
-        right -= button->width;
-        button->left = right;
-        button->top = size - button->height;
-    }
-}
-
-// The first child is in front. After a click, this may be the picture, which would then cover the buttons.
-void SeriesTile::BringButtonsToFront()
-{
-    const auto children = GetChildren();
-    const bool areButtonsInFront = !children.empty() && children[0] == buttons.back();
-    if (areButtonsInFront)
-        return;
-    for (const auto& button : buttons)
-        MoveToListStart(button);   // so the last button becomes the first child
+    constexpr int buttonSize = 16;
+    leftmostButton -= buttonSize;
+    const auto button = MakeControl<PictureButton>(name, size - buttonSize, leftmostButton, buttonSize, buttonSize,
+                                                   picture, picture, "");
+    button->framed = true;
+    button->layer = 1;   // otherwise a click on the tile's picture would raise it in front of the button
+    AddChild(button);
+    MoveToListStart(button);
+    return button;
 }
 
 void SeriesTile::SetBounds(int newTop, int newLeft, int, int)
@@ -99,14 +56,13 @@ void SeriesPreview::Connect()
     constexpr bool withPreviewInMenu = true;
     const auto view = MakeControl<ImagesView>("ImagesView", 0, 0, size, size, withPreviewInMenu);
     view->SetSeries(series.lock());
+    AddChild(view);
 
-    const auto previewButton = MakePictureButton("ButtonPreview", previewPicture);
+    const auto previewButton = AddButton("ButtonPreview", previewPicture);
     // The button is clicked on the mouse input thread, but only the main thread may open windows.
     Listen(previewButton->clicked, [showPreview = BindWeak(view.get(), &ImagesView::ShowPreview)](auto) {
         PostToGuiThread("ImagesView::ShowPreview", showPreview);
     });
-    buttons.push_back(previewButton);
-    AddContentAndButtons(view);
 }
 
 NonSeriesPreview::NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries> series)
@@ -118,8 +74,8 @@ NonSeriesPreview::NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries>
 void NonSeriesPreview::Connect()
 {
     SeriesTile::Connect();
+    AddChild(description);
     OnUpdate();   // sets the text of the description
-    AddContentAndButtons(description);
 }
 
 static String DescribeTile(ImportDicomSeries& series, bool hasStructureList)

@@ -9,7 +9,8 @@ class ImportDicomSeries;
 class Label;
 class PictureButton;
 
-// A tile of fixed size for one series, with a button that imports it. It does not keep the series alive.
+// A tile of fixed size for one series, with a button that imports it. Subclasses add what the tile shows, as a child.
+// It does not keep the series alive.
 class SeriesTile : public Panel {
 public:
     static constexpr int size = 256;
@@ -17,19 +18,17 @@ public:
     SeriesTile(String name, std::weak_ptr<ImportDicomSeries> series);
     void Connect() override;
 
-    void Update() override;   // keeps the buttons at the lower right corner, in front
     void SetBounds(int top, int left, int width, int height) override;   // the size given is ignored
 
 protected:
-    // Call this once, after all buttons were made.
-    void AddContentAndButtons(const std::shared_ptr<Control>& tileContent);
+    // Adds a button to the left of those before, which begin at the lower right corner. It stays in front of the tile's
+    // other children.
+    std::shared_ptr<PictureButton> AddButton(const char* name, int picture);
 
     const std::weak_ptr<ImportDicomSeries> series;
-    std::vector<std::shared_ptr<PictureButton>> buttons;   // from right to left
 
 private:
-    void PlaceButtons();
-    void BringButtonsToFront();
+    int leftmostButton = size;   // the left edge of the latest button
 };
 
 // An image series: its pictures, and a button that shows them in a window of their own.
