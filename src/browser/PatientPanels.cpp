@@ -143,22 +143,21 @@ void StorePatientSelectionForm::OnUpdate()
     Relayout();
 }
 
-// `orders` contains a button for each function that compares two rows.
 ArchivePatientSelectionForm::ArchivePatientSelectionForm()
-    : PatientSelectionForm("ArchivePatientSelectionForm", &GLDocument::archiveDirectory),
-      dateButton(MakeControl<ToggleButton>("SortByDate", 0, 0, "Sort Date")),
-      orders{{MakeControl<ToggleButton>("SortByID", 0, 0, "Sort ID"), PatientOrder::ById},
-             {dateButton, PatientOrder::ByDate},
-             {MakeControl<ToggleButton>("SortByInfo", 0, 0, "Sort Info"), PatientOrder::ByInfo}}
+    : PatientSelectionForm("ArchivePatientSelectionForm", &GLDocument::archiveDirectory)
 {
 }
 
 void ArchivePatientSelectionForm::Connect()
 {
     PatientSelectionForm::Connect();
+    orders = {{MakeControl<ToggleButton>("SortByID", 0, 0, "Sort ID"), PatientOrder::ById},
+              {MakeControl<ToggleButton>("SortByDate", 0, 0, "Sort Date"), PatientOrder::ByDate},
+              {MakeControl<ToggleButton>("SortByInfo", 0, 0, "Sort Info"), PatientOrder::ByInfo}};
     SetContent(MakeLayout());
-    OnSortToggled(dateButton);   // the initial order
-    ConnectDirectory();          // before the archive is loaded, so that its patients are added to the list
+    constexpr size_t byDate = 1;
+    SortBy(byDate);
+    ConnectDirectory();   // before the archive is loaded, so that its patients are added to the list
     ArchivePatientSelectionFormInstance.Set(SharedFromThisAs<ArchivePatientSelectionForm>());
     StartLoadingArchive(GetDirectory());
 
@@ -173,14 +172,13 @@ void ArchivePatientSelectionForm::Connect()
 std::shared_ptr<Control> ArchivePatientSelectionForm::MakeSortButtons()
 {
     const auto row = MakeControl<HorizontalLayout>();
-    for (const Order& order : orders) {
+    for (size_t i = 0; i < orders.size(); ++i) {
         // Sent on the mouse input thread, but only the main thread may sort the list.
-        Listen(order.button->changed, [this](const std::shared_ptr<CheckBox>& sender, bool) {
+        Listen(orders[i].button->changed, [this, i](auto, bool) {
             PostToGuiThread("ArchivePatientSelectionForm::OnSortToggled",
-                            BindWeak(this, &ArchivePatientSelectionForm::OnSortToggled,
-                                     std::dynamic_pointer_cast<ToggleButton>(sender)));
+                            BindWeak(this, &ArchivePatientSelectionForm::SortBy, i));
         });
-        row->AddContent(order.button);
+        row->AddContent(orders[i].button);
         row->AddContent(DefaultSpacer());
     }
     return row;
@@ -202,17 +200,14 @@ std::shared_ptr<Control> ArchivePatientSelectionForm::MakeLayout()
     return Column({MakeHeading("the archives"), Stretched(filterRow), MakeSortButtons(), stretchedList});
 }
 
-// Sorts the list in the order of the clicked button, which stays pressed, even after a second click.
-void ArchivePatientSelectionForm::OnSortToggled(const std::shared_ptr<ToggleButton>& clickedButton)
+// Sorts the list. The button of the chosen order stays pressed, even after a second click.
+void ArchivePatientSelectionForm::SortBy(size_t chosenOrder)
 {
     constexpr bool notify = false;   // otherwise the buttons would call this again
     for (const Order& order : orders)
-        if (order.button == clickedButton) {
-            order.button->Check(notify);
-            list->SetSortFunction(order.before);
-        } else {
-            order.button->Uncheck(notify);
-        }
+        order.button->Uncheck(notify);
+    orders[chosenOrder].button->Check(notify);
+    list->SetSortFunction(orders[chosenOrder].before);
     list->Relayout();
     Relayout();
 }

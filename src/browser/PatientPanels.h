@@ -49,14 +49,13 @@ public:
 private:
     std::shared_ptr<Control> MakeLayout();
     std::shared_ptr<Control> MakeSortButtons();
-    void OnSortToggled(const std::shared_ptr<ToggleButton>& clickedButton);
+    void SortBy(size_t chosenOrder);
 
     struct Order {
         std::shared_ptr<ToggleButton> button;
         bool (*before)(const PatientOrder::Row&, const PatientOrder::Row&);
     };
-    const std::shared_ptr<ToggleButton> dateButton;   // one of those in `orders`
-    const std::vector<Order> orders;
+    std::vector<Order> orders;
 };
 
 inline Instance<ArchivePatientSelectionForm> ArchivePatientSelectionFormInstance;

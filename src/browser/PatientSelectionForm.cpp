@@ -27,7 +27,7 @@ PatientSelectionForm::PatientSelectionForm(String name, Collection newCollection
       list(MakeControl<VerticalControlGroup>("ListPatients", 0, 0, listWidth, listHeight, ControlGroup::Direct)),
       scroll(MakeControl<ScrollingControl>("ScrollPatients", 0, 0, listWidth, listHeight)), collection(newCollection)
 {
-    list->SetSortFunction(PatientOrder::NewestFirst);
+    list->SetSortFunction(PatientOrder::ByDefault);
     scroll->SetContent(list);
 }
 
@@ -195,7 +195,7 @@ static bool HaveArchiveDates(const Row& a, const Row& b)
 
 // The order of a list before the user has chosen one. In the archive, all patients have a date. In the other lists,
 // none has: those are sorted by ID, and patients with the same ID by their info, which begins with the name.
-bool NewestFirst(const Row& a, const Row& b)
+bool ByDefault(const Row& a, const Row& b)
 {
     if (HaveArchiveDates(a, b))
         return SummaryOf(b).archiveDate < SummaryOf(a).archiveDate;
