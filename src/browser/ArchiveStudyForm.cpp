@@ -1,9 +1,8 @@
 #include "browser/ArchiveStudyForm.h"
 
-#include "gui/BindWeak.h"
 #include "gui/FormParts.h"
 #include "gui/layouts/Arrange.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 #include "gui/widgets/TextBox.h"
@@ -66,9 +65,7 @@ void ArchiveStudyForm::Connect()
 
     const auto archive = MakeControl<Button>("ButtonArchive", 0, 0, "Archive");
     const auto cancel = MakeControl<Button>("ButtonCancel", 0, 0, "Cancel");
-    Listen(archive->clicked, [this](auto) {
-        PostToGuiThread("ArchiveStudyForm::OnArchive", BindWeak(this, &ArchiveStudyForm::OnArchive));
-    });
+    Listen(archive->clicked, OnGuiThread("ArchiveStudyForm::OnArchive", this, &ArchiveStudyForm::OnArchive));
     Listen(cancel->clicked, [this](auto) { OnCancel(); });
 
     constexpr int captionWidth = 120;

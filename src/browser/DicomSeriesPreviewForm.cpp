@@ -3,12 +3,11 @@
 #include "browser/ImagesView.h"
 #include "browser/SeriesCaption.h"
 #include "gl/text/TextMetrics.h"
-#include "gui/BindWeak.h"
 #include "gui/Drawing.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/Layouts.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 
@@ -41,10 +40,8 @@ DicomSeriesPreviewForm::DicomSeriesPreviewForm(int number)
 void DicomSeriesPreviewForm::Connect()
 {
     Form::Connect();
-    Listen(closeBox->clicked, [this](auto) {
-        PostToGuiThread("DicomSeriesPreviewForm::SetSeries",
-                        BindWeak(this, &DicomSeriesPreviewForm::SetSeries, nullptr));
-    });
+    Listen(closeBox->clicked,
+           OnGuiThread("DicomSeriesPreviewForm::SetSeries", this, &DicomSeriesPreviewForm::SetSeries, nullptr));
     SetContent(Column({Stretched(patientLabel), MakeControl<StretchFullLayout>(view)}));
 }
 

@@ -3,13 +3,12 @@
 #include "browser/PatientPanels.h"
 #include "browser/SeriesCaption.h"
 #include "document/Features.h"
-#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/forms/MakeForm.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/widgets/CheckBox.h"
 #include "gui/widgets/Label.h"
 
@@ -53,9 +52,7 @@ void PACSPatientForm::AddTab(const char* name, const char* text, const std::shar
 {
     const size_t index = tabs.size();
     const auto button = MakeControl<ToggleButton>(name, 0, 0, text);
-    Listen(button->changed, [this, index](auto, bool) {
-        PostToGuiThread("PACSPatientForm::OnTabToggled", BindWeak(this, &PACSPatientForm::ShowTab, index));
-    });
+    Listen(button->changed, OnGuiThread("PACSPatientForm::ShowTab", this, &PACSPatientForm::ShowTab, index));
     tabButtons->AddContent(button);
     tabButtons->AddContent(TinySpacer());
     panel->AttachTo(shared_from_this());

@@ -15,7 +15,7 @@
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/ScrollingControl.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/tasks/Workers.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/CheckBox.h"
@@ -173,11 +173,8 @@ std::shared_ptr<Control> ArchivePatientSelectionForm::MakeSortButtons()
 {
     const auto row = MakeControl<HorizontalLayout>();
     for (size_t i = 0; i < orders.size(); ++i) {
-        // Sent on the mouse input thread, but only the main thread may sort the list.
-        Listen(orders[i].button->changed, [this, i](auto, bool) {
-            PostToGuiThread("ArchivePatientSelectionForm::OnSortToggled",
-                            BindWeak(this, &ArchivePatientSelectionForm::SortBy, i));
-        });
+        Listen(orders[i].button->changed,
+               OnGuiThread("ArchivePatientSelectionForm::SortBy", this, &ArchivePatientSelectionForm::SortBy, i));
         row->AddContent(orders[i].button);
         row->AddContent(DefaultSpacer());
     }

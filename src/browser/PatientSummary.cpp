@@ -4,11 +4,10 @@
 #include "browser/PACSStudyForm.h"
 #include "browser/SeriesPreview.h"
 #include "dicom/list/ImportDicomPatient.h"
-#include "gui/BindWeak.h"
 #include "gui/HeadControl.h"
 #include "gui/layouts/Layouts.h"
 #include "gui/layouts/Spacer.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 
@@ -51,8 +50,7 @@ void PatientSummary::Connect()
 {
     Panel::Connect();
     const auto view = MakeControl<Button>("ButtonView", 0, 0, "View");
-    Listen(view->clicked,
-           [this](auto) { PostToGuiThread("PatientSummary::OnView", BindWeak(this, &PatientSummary::OnView)); });
+    Listen(view->clicked, OnGuiThread("PatientSummary::OnView", this, &PatientSummary::OnView));
 
     const auto row = MakeControl<HorizontalLayout>();
     row->AddContent(view);

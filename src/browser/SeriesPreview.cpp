@@ -6,8 +6,7 @@
 #include "dicom/StructureSet.h"
 #include "dicom/list/ImportDicomSeries.h"
 #include "foundation/Paths.h"
-#include "gui/BindWeak.h"
-#include "gui/tasks/GuiTaskQueue.h"
+#include "gui/tasks/OnGuiThread.h"
 #include "gui/widgets/Button.h"
 #include "gui/widgets/Label.h"
 
@@ -59,10 +58,7 @@ void SeriesPreview::Connect()
     AddChild(view);
 
     const auto previewButton = AddButton("ButtonPreview", previewPicture);
-    // The button is clicked on the mouse input thread, but only the main thread may open windows.
-    Listen(previewButton->clicked, [showPreview = BindWeak(view.get(), &ImagesView::ShowPreview)](auto) {
-        PostToGuiThread("ImagesView::ShowPreview", showPreview);
-    });
+    Listen(previewButton->clicked, OnGuiThread("ImagesView::ShowPreview", view.get(), &ImagesView::ShowPreview));
 }
 
 NonSeriesPreview::NonSeriesPreview(String name, std::weak_ptr<ImportDicomSeries> series)

@@ -30,8 +30,7 @@ public:
     void SetPatient(const std::shared_ptr<ImportDicomPatient>& newPatient);   // null empties the list
 
 private:
-    void ListenForStudies();
-    void AddArrivedStudy(const std::shared_ptr<ImportDicomStudy>& study);
+    void AddNewStudies();
     void AddStudy(const std::shared_ptr<ImportDicomStudy>& study);
 
     std::shared_ptr<ImportDicomPatient> patient;
