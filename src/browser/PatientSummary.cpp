@@ -27,19 +27,17 @@ static String DescribePatient(const ImportDicomPatient& patient)
 
 constexpr int countWidth = 50, infoWidth = 400, dateWidth = 150, idWidth = 150;   // of the labels in a row
 
-// The texts by which the list is sorted stay as they are, even if the labels change: see ListenForChanges.
+// The texts by which the list is sorted stay as they are, even if ShowTexts changes the labels.
 PatientSummary::PatientSummary(String name, std::shared_ptr<ImportDicomPatient> shownPatient)
     : ListRow(std::move(name)), archiveDate(shownPatient->archiveDate),
       patientId(shownPatient->GetDisplayText(DCM_PatientID)), info(DescribePatient(*shownPatient)),
-      patient(shownPatient), studyCount(MakeControl<Label>("StudyCount", 0, 0, countWidth,
-                                                           String(shownPatient->GetChildCount()), Label::Centred)),
-      infoLabel(MakeControl<Label>("PatientInfo", 0, 0, infoWidth, info, Label::Left))
+      patient(shownPatient), studyCount(MakeControl<Label>("StudyCount", 0, 0, countWidth, "", Label::Centred)),
+      infoLabel(MakeControl<Label>("PatientInfo", 0, 0, infoWidth, "", Label::Left))
 {
 }
 
 PatientSummary::~PatientSummary()
 {
-    studyAddedConnection.disconnect();
     if (const auto root = RootControl.Get(); root && studyForm)
         root->RemoveChild(studyForm);
 }
@@ -49,6 +47,11 @@ PatientSummary::~PatientSummary()
 void PatientSummary::Connect()
 {
     Panel::Connect();
+    const auto showTexts = OnGuiThread("PatientSummary::ShowTexts", this, &PatientSummary::ShowTexts);
+    studyAddedConnection = patient->StudyAdded.connect(showTexts);
+    textsChangedConnection = patient->TextsChanged.connect(showTexts);
+    ShowTexts();   // after connecting, so that no change is missed in between
+
     const auto view = MakeControl<Button>("ButtonView", 0, 0, "View");
     Listen(view->clicked, OnGuiThread("PatientSummary::OnView", this, &PatientSummary::OnView));
 
@@ -66,24 +69,12 @@ void PatientSummary::Connect()
     row->AddContent(infoLabel);
     SetContent(row);
     SetBounds(0, 0, GetWidth(), GetHeight());   // as large as its content; the list places it
-    ListenForChanges();
 }
 
-// Keeps the number of studies and the patient's description up to date. The signals are sent on the thread that adds a
-// file, but Label::SetText may be called on any thread.
-void PatientSummary::ListenForChanges()
+void PatientSummary::ShowTexts()
 {
-    const std::weak_ptr weakPatient(patient);
-    const auto showStudyCount = [weakPatient, label = studyCount] {
-        if (const auto shownPatient = weakPatient.lock())
-            label->SetText(String(shownPatient->GetChildCount()));
-    };
-    studyAddedConnection = patient->StudyAdded.connect([showStudyCount](auto) { showStudyCount(); });
-    showStudyCount();   // after connecting, so that no study is missed in between
-    textsChangedConnection = patient->TextsChanged.connect([weakPatient, label = infoLabel] {
-        if (const auto shownPatient = weakPatient.lock())
-            label->SetText(DescribePatient(*shownPatient));
-    });
+    studyCount->SetText(String(patient->GetChildCount()));
+    infoLabel->SetText(DescribePatient(*patient));
 }
 
 // Makes a window for a patient's studies, as high as the browser and a little to its right. Main thread.

@@ -23,7 +23,7 @@ public:
     const String archiveDate, patientId, info;
 
 private:
-    void ListenForChanges();
+    void ShowTexts();
 
     const std::shared_ptr<ImportDicomPatient> patient;
     const std::shared_ptr<Label> studyCount, infoLabel;

@@ -47,8 +47,9 @@ void PostGoToScan(const std::shared_ptr<BasicVolumeTexture>& scan, const BasicVo
 void LogAddition(const BasicVolumeTexture& scan)
 {
     const ScanIdentity& scanIdentity = *scan.scanIdentity;
-    Log("Joined the scene: " +
-        (scanIdentity.IsFromScanner() ? "'" + scan.name + "', series " + scanIdentity.seriesUid : "no series") +
+    const String origin =
+        scanIdentity.IsFromScanner() ? "'" + scan.name + "', series " + scanIdentity.seriesUid : "no series";
+    Log("Joined the scene: " + origin +
         String::Format(", %d x %d x %d voxels", scan.dimensions.x, scan.dimensions.y, scan.dimensions.z));
 }
 
