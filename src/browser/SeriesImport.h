@@ -52,8 +52,6 @@ public:
     bool AddDose(ImportDicomSeries& series, const std::shared_ptr<ImportDicomImage>& image,
                  const std::shared_ptr<SeriesVolume>& dose, const std::function<void()>& prepareDose);
 
-    void WatchForLaterFiles(const std::shared_ptr<ImportDicomStudy>& study) { filesAtStart = StudyFiles(study); }
-
     void SetFailed() { hasFailed = true; }   // for failures before a call of Add
     void AddFlaw(const String& sentence) { flaws.push_back({nullptr, sentence + "\n"}); }
     void AddGravestFlaw(const String& sentence) { flaws.insert(flaws.begin(), {nullptr, sentence + "\n"}); }
@@ -84,7 +82,7 @@ private:
     Message DescribeFailure() const;
     String DescribeFlaws() const;
 
-    StudyFiles filesAtStart;
+    const StudyFiles filesAtStart;
     std::weak_ptr<BasicVolumeTexture> bestVolume;
     int bestRank = 0;
     bool hasFailed = false, hasLostFiles = false;

@@ -298,8 +298,7 @@ void LoadDoses(const Plan& plan, const WeakScans& scans, const RegionScans& scan
 void LoadPlan(const SceneTicket& ticket, const std::shared_ptr<ImportDicomStudy>& study, const Series& clickedSeries,
               const Answer& answer)
 {
-    SeriesImport import(ticket);
-    import.WatchForLaterFiles(study);   // before the scans are listed: others may arrive during the import
+    SeriesImport import(ticket, study);
     const ShownProgress progress("RTProgressBarForm", "Loading RT Plan...");
     const Plan plan = ReadPlan(*study, clickedSeries);
     const SeriesList scansToLoad = ChooseScansToLoad(*study, clickedSeries, plan);
