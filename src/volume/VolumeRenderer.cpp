@@ -254,7 +254,7 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
         return;
     const glm::dmat4 viewFromVolume = viewFromScene * SceneFromVolume(*set, *volume);
     if (PrepareRays(*framebuffer, viewFromVolume, *volume, *camera, target))
-        CastRays(*framebuffer, viewFromVolume, *volume, camera->View().Eye);
+        CastRays(*framebuffer, viewFromVolume, *volume, camera->View().Eye());
 }
 
 // Draws the boxes around the volume's visible parts into the layers RayStarts and RayEnds. Their colours are positions

@@ -61,36 +61,30 @@ bool IsUpright(double pitch)
     return pitch >= -90 && pitch <= 90;
 }
 
-// The matrix that moves the scene in front of the eye, unless the camera flies.
-glm::dmat4 ViewTransform(const CameraPose& pose, const glm::dvec3& target)
+void LoadMatrix(unsigned mode, const glm::dmat4& matrix)
 {
-    return pose.UseViewMatrix ? pose.ViewMatrix : OrbitMatrix(pose, target);
+    glMatrixMode(mode);
+    glLoadMatrixd(glm::value_ptr(matrix));
 }
 
-// Sets OpenGL's matrices for a camera. While it flies, `flyingModelView` is the whole model-view matrix. Otherwise it
-// is null, and the view transform is applied to the base matrix, which only a headset sets, or to the current matrix.
-void SetMatrices(const CameraPose& pose, const glm::dvec3& target, const glm::dmat4* flyingModelView)
+// Moves the scene in front of the eye of a camera that doesn't fly. The transform is applied to the base matrix, which
+// only a headset sets, or to OpenGL's current one.
+void MultiplyByViewTransform(const CameraPose& pose, const glm::dvec3& target)
 {
-    if (pose.UseProjectionMatrix) {
-        glMatrixMode(GL_PROJECTION);
-        glLoadMatrixd(glm::value_ptr(pose.ProjectionMatrix));
-    }
     glMatrixMode(GL_MODELVIEW);
-    if (flyingModelView) {
-        glLoadMatrixd(glm::value_ptr(*flyingModelView));
-        return;
-    }
     if (pose.UseBaseMatrix)
         glLoadMatrixd(glm::value_ptr(pose.BaseMatrix));
-    glMultMatrixd(glm::value_ptr(ViewTransform(pose, target)));
+    glMultMatrixd(glm::value_ptr(pose.UseViewMatrix ? pose.ViewMatrix : OrbitMatrix(pose, target)));
 }
 
-// Reads the matrices and the viewport that OpenGL uses now. The view's other fields stay.
-void ReadMatrices(CameraView& view)
+// Returns the matrices and the viewport that OpenGL uses now.
+CameraView ReadMatrices()
 {
+    CameraView view;
     glGetIntegerv(GL_VIEWPORT, glm::value_ptr(view.Viewport));
     glGetDoublev(GL_PROJECTION_MATRIX, glm::value_ptr(view.Projection));
     glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(view.ModelView));
+    return view;
 }
 
 // Angles: yaw, pitch, roll. Offset: pan x, pan y, distance.
@@ -119,6 +113,12 @@ void SpinScene(CameraPose& pose, double frameSeconds)
     pose.Yaw += frameSeconds * 90 / glm::pi<double>();   // half a radian per second
 }
 
+}
+
+glm::dvec4 CameraView::Eye() const
+{
+    const glm::dvec4 eye = glm::inverse(ModelView) * glm::dvec4(0, 0, 0, 1);
+    return eye / eye.w;
 }
 
 Camera::Camera(const glm::dvec3& angles, const glm::dvec3& offset) : defaultAngles(angles), defaultOffset(offset)
@@ -150,11 +150,7 @@ void Camera::Reset()
     newPose.UseViewMatrix = pose.UseViewMatrix;
     newPose.ViewMatrix = pose.ViewMatrix;
     pose = newPose;
-
-    // The orientation stays as it is until the next ApplyViewTransform computes it again.
-    const glm::dquat orientation = view.Orientation;
     view = {};
-    view.Orientation = orientation;
 }
 
 CameraPose Camera::Pose() const
@@ -198,13 +194,15 @@ void Camera::TurnFlyingEye(double dx, double dy)
     const double yawStep = pose.FlyTurnRate * dx;
     pose.FlyPitchSum = pitchSum;
 
-    // The yaw turns around the scene's z axis, but the pitch around the eye's own x axis. In a product of rotations,
-    // the right one is in the scene's axes, and the left one in those of the eye.
-    const glm::dquat yawTurn = glm::angleAxis(glm::radians(yawStep), glm::dvec3(0, 0, 1));
-    const glm::dquat pitchTurn = glm::angleAxis(glm::radians(pitchStep), glm::dvec3(1, 0, 0));
-    view.Orientation = glm::normalize(pitchTurn * view.Orientation * yawTurn);
-    view.ModelView = glm::mat4_cast(view.Orientation);   // without the eye's position, which the next line adds
-    UpdateBasisVectors();
+    // The yaw turns around the scene's z axis, but the pitch around the eye's own x axis. Both axes go through the eye,
+    // so that it stays where it is.
+    const glm::dmat4 noTurn(1);
+    const glm::dvec3 eye(view.Eye());
+    const glm::dmat4 yawTurn = glm::translate(noTurn, eye) *
+                               glm::rotate(noTurn, glm::radians(yawStep), glm::dvec3(0, 0, 1)) *
+                               glm::translate(noTurn, -eye);
+    const glm::dmat4 pitchTurn = glm::rotate(noTurn, glm::radians(pitchStep), glm::dvec3(1, 0, 0));
+    view.ModelView = pitchTurn * view.ModelView * yawTurn;
 }
 
 // dx and dy are in pixels, as the mouse has moved to the right and down.
@@ -251,8 +249,7 @@ void Camera::MoveFlyingEye(const glm::dvec3& direction, double frameSeconds)
         if (direction[axis] != 0 || pose.Velocity[axis] != 0)
             distance[axis] =
                 0.5 * pose.Acceleration[axis] * frameSeconds * frameSeconds + pose.Velocity[axis] * frameSeconds;
-    view.Eye += glm::dvec4(distance.x * view.Right + distance.y * view.Up + distance.z * view.Back, 0);
-    UpdateBasisVectors();   // moves the view matrix, too
+    view.ModelView = glm::translate(glm::dmat4(1), -distance) * view.ModelView;   // the scene moves the other way
 }
 
 // Called in every frame. Moves the flying eye by the speed that it has reached, and then changes this speed by the
@@ -293,47 +290,23 @@ void Camera::ApplyViewTransform(const glm::dvec3& target)
         MutexLock guard(lock);
         // The first frame in fly mode still shows the orbit's view, from which the flight then starts.
         const bool isFlying = pose.FlyMode && wasInFlyMode;
-        return std::tuple(pose, view, isFlying);
+        return std::tuple(pose, view.ModelView, isFlying);
     };
-    auto [appliedPose, appliedView, isFlying] = copyState();
-    SetMatrices(appliedPose, target, isFlying ? &appliedView.ModelView : nullptr);
-    ReadMatrices(appliedView);
+    const auto [appliedPose, flyingModelView, isFlying] = copyState();
+    if (appliedPose.UseProjectionMatrix)
+        LoadMatrix(GL_PROJECTION, appliedPose.ProjectionMatrix);
+    if (isFlying)
+        LoadMatrix(GL_MODELVIEW, flyingModelView);
+    else
+        MultiplyByViewTransform(appliedPose, target);
+    const CameraView drawnView = ReadMatrices();
 
     MutexLock guard(lock);
-    view.Projection = appliedView.Projection;
-    view.Viewport = appliedView.Viewport;
     wasInFlyMode = appliedPose.FlyMode;
-    // While flying, the eye is set by drags and keys, which may have moved it in the meantime.
-    if (!isFlying)
-        SetEyeFromModelView(appliedView.ModelView);
-}
-
-// Takes the eye's position and orientation from the matrix that maps the scene to the eye.
-void Camera::SetEyeFromModelView(const glm::dmat4& modelView)
-{
-    view.ModelView = modelView;
-    view.Eye = glm::inverse(modelView) * glm::dvec4(0, 0, 0, 1);
-    view.Eye /= view.Eye.w;
-    view.Orientation = glm::normalize(glm::quat_cast(modelView));
-    UpdateBasisVectors();
-}
-
-// Call this after each change of the eye's position or of the rotation in the model-view matrix. Reads the eye's axes
-// from this rotation, and then sets the translation in the same matrix so that it belongs to the eye's position.
-void Camera::UpdateBasisVectors()
-{
-    glm::dmat4& matrix = view.ModelView;
-    const auto axisInRow = [&](int row) {   // with the precision of floats
-        return glm::dvec3(glm::vec3(matrix[0][row], matrix[1][row], matrix[2][row]));
-    };
-    view.Right = axisInRow(0);
-    view.Up = axisInRow(1);
-    view.Back = axisInRow(2);
-    view.Down = -view.Up;
-
-    // The matrix must map the eye's position to the origin.
-    const glm::dvec3 eye(view.Eye);
-    matrix[3] = glm::dvec4(-glm::dot(view.Right, eye), -glm::dot(view.Up, eye), -glm::dot(view.Back, eye), matrix[3].w);
+    view.Projection = drawnView.Projection;
+    view.Viewport = drawnView.Viewport;
+    if (!isFlying)   // otherwise drags and keys set this matrix, and may have changed it in the meantime
+        view.ModelView = drawnView.ModelView;
 }
 
 double Camera::GetRollSlider() const

@@ -3,7 +3,6 @@
 #include "foundation/Mutex.h"
 #include "foundation/String.h"
 
-#include <glm/gtc/quaternion.hpp>
 #include <glm/mat4x4.hpp>
 #include <glm/vec3.hpp>
 #include <glm/vec4.hpp>
@@ -39,9 +38,7 @@ struct CameraPose {
 struct CameraView {
     glm::dmat4 ModelView{1}, Projection{1};
     glm::ivec4 Viewport{0};
-    glm::dvec4 Eye{0, 0, 0, 1};
-    glm::dvec3 Right{1, 0, 0}, Up{0, 1, 0}, Back{0, 0, 1}, Down{0, -1, 0};
-    glm::dquat Orientation{1, 0, 0, 0};   // w first
+    glm::dvec4 Eye() const;   // its position in the scene
 };
 
 // The six keys that move a flying camera: W forward, S back, A left, D right, E up, Q down.
@@ -96,8 +93,6 @@ private:
     void OrbitTarget(double dx, double dy);
     void StopAxesOfPressedKeys(const FlyKeys& held);
     void MoveFlyingEye(const glm::dvec3& direction, double frameSeconds);
-    void SetEyeFromModelView(const glm::dmat4& modelView);
-    void UpdateBasisVectors();
 
     mutable Mutex lock;   // guards all below
     glm::dvec3 defaultAngles, defaultOffset;

@@ -40,7 +40,7 @@ bool HasVolumeToCast(const std::shared_ptr<VolumeTexture>& set, const std::share
 void SetLightAboveEye(const CurrentDrawSettings& settings, const glm::dmat4& drawnFromDesktopView)
 {
     constexpr double degreesAboveEye = 30;
-    const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye;
+    const glm::dvec4 eye = CameraMap.FindOrMake("MainView")->View().Eye();
     const glm::dmat4 desktopFromDrawnView = glm::inverse(drawnFromDesktopView);
     const glm::dvec3 axis(-1, 0, 0);   // a rotation about it moves the eye upwards
     const glm::dvec4 aboveEye = glm::rotate(desktopFromDrawnView, glm::radians(degreesAboveEye), axis) * eye;

@@ -3,6 +3,8 @@
 #include "gl/view/Camera.h"
 #include "template/alignment/TemplatePlacement.h"
 
+#include <glm/gtc/quaternion.hpp>
+
 #include <optional>
 
 namespace osmara {

@@ -88,7 +88,7 @@ void DrawView(Scene& scene, const std::shared_ptr<Camera>& camera, ComplexObject
     glViewport(0, 0, Size, Size);
     glLoadIdentity();
     camera->ApplyViewTransform(centre);
-    const glm::vec4 light(glm::vec3(camera->View().Eye), 1), white(1), dim(0.6f, 0.6f, 0.6f, 1);
+    const glm::vec4 light(glm::vec3(camera->View().Eye()), 1), white(1), dim(0.6f, 0.6f, 0.6f, 1);
     glLightfv(GL_LIGHT0, GL_POSITION, glm::value_ptr(light));
     glLightfv(GL_LIGHT0, GL_DIFFUSE, glm::value_ptr(dim));
     glMaterialfv(GL_FRONT, GL_SPECULAR, glm::value_ptr(dim));
