@@ -62,10 +62,10 @@ bool RGBVolume::LoadRGBUCharImage(const String& newName, ImagePointer<itk::RGBPi
     return LoadColours(newName, image, GL_RGB8);
 }
 
-void RGBVolume::DrawToolsPlain()
+void RGBVolume::DrawToolsPlain(const glm::dmat4& viewFromVolume)
 {
     SetWindow(0, 1);
-    SeriesVolume::DrawToolsPlain();
+    SeriesVolume::DrawToolsPlain(viewFromVolume);
 }
 
 }

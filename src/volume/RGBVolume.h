@@ -24,7 +24,7 @@ public:
     bool LoadRGBUCharImage(const String& newName, ImagePointer<itk::RGBPixel<unsigned char>> image);
 
     void UseColorShader() { SelectShader(ColourVolume); }
-    void DrawToolsPlain() override;   // also resets the value window to 0..1
+    void DrawToolsPlain(const glm::dmat4& viewFromVolume) override;   // also resets the value window to 0..1
 
 private:
     template <class Pixel>

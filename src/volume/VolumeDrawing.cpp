@@ -51,31 +51,27 @@ bool BasicVolumeTexture::HasGreyValues()
 
 // Binds the volume's voxels and colours for one of the SlicePrograms, which must be in use. These have the same
 // uniforms.
-static void BindVolume(const Shader& program, BasicVolumeTexture& volume)
+static void BindVolume(const Shader& program, BasicVolumeTexture& volume, float highestHidden)
 {
     constexpr int transferUnit = 0, volumeUnit = 1;
     volume.TransferTexture().Bind(transferUnit);
     volume.volumeTexture.Bind(volumeUnit);
     glUniform1i(program.GetUniformLocation("Transfer"), transferUnit);
     glUniform1i(program.GetUniformLocation("Volume"), volumeUnit);
-    glUniform1f(program.GetUniformLocation("Threshold"), volume.threshold);
+    glUniform1f(program.GetUniformLocation("Threshold"), highestHidden);
     const glm::vec4 baseColour = ColorToVec4(volume.GetBaseColor());
     glUniform4fv(program.GetUniformLocation("TextureColor"), 1, glm::value_ptr(baseColour));
 }
 
-// How opaque a volume is. `right` applies on the positive side of the plane `midline`, and `left` everywhere else. The
-// present shaders don't use `whole`.
-struct SliceOpacity {
-    float whole, left, right;
-    glm::vec4 midline;
-};
-
-static void SendOpacity(const Shader& program, const SliceOpacity& opacity)
+static void SendOpacity(const Shader& program, const VolumeOpacity& opacity, int kind)
 {
-    glUniform1f(program.GetUniformLocation("Opacity"), opacity.whole);
+    const glm::vec4 midline(opacity.midline);
+    const float wholeOpacity = kind == ObjectVolume ? 1 : static_cast<float>(opacity.whole);
+    glUniform1f(program.GetUniformLocation("Opacity"), wholeOpacity);
     glUniform1f(program.GetUniformLocation("LeftOpacity"), opacity.left);
     glUniform1f(program.GetUniformLocation("RightOpacity"), opacity.right);
-    glUniform4fv(program.GetUniformLocation("MidlinePlane"), 1, glm::value_ptr(opacity.midline));
+    glUniform4fv(program.GetUniformLocation("MidlinePlane"), 1, glm::value_ptr(midline));
+    glUniform1f(program.GetUniformLocation("DepthScale"), DepthScale);
 }
 
 // Shows the values of a volume as greys, without a shader.
@@ -87,20 +83,11 @@ static void EnableFixedPipeline(BasicVolumeTexture& volume, double opacity)
     volume.volumeTexture.Bind(textureUnit);
 }
 
-// Shows the volume with one of the SlicePrograms.
-static void EnableSliceProgram(Shader& program, BasicVolumeTexture& volume, const SliceOpacity& opacity)
-{
-    program.Enable();
-    BindVolume(program, volume);
-    SendOpacity(program, opacity);
-    glUniform1f(program.GetUniformLocation("DepthScale"), DepthScale);
-}
-
-// From now on, polygons show the volume, until EndDraw. Their texture coordinates are positions, which `setFromPolygon`
-// maps to the space of the volume's set. `rightOpacity` applies on the positive side of the plane `midline`, and
-// `leftOpacity` everywhere else. If this returns false, the shader is missing: draw nothing, and don't call EndDraw.
-bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& setFromPolygon, float leftOpacity,
-                                   float rightOpacity, const glm::dvec4& midline)
+// Shows the volume on the polygons that `drawPolygons` draws. Their texture coordinates are positions, which
+// `setFromPolygon` maps to the space of the volume's set. Values up to `highestHidden` are transparent. Returns false,
+// and draws nothing, if the shader is missing.
+bool BasicVolumeTexture::DrawOnPolygons(const glm::dmat4& setFromPolygon, const VolumeOpacity& opacity,
+                                        float highestHidden, const std::function<void()>& drawPolygons)
 {
     const int kind = shaderKind;
     const bool usesShader = kind >= 0;   // the others are drawn as greys
@@ -110,35 +97,25 @@ bool BasicVolumeTexture::BeginDraw(double opacity, const glm::dmat4& setFromPoly
 
     const glm::dmat4 textureFromVolume = glm::scale(glm::dmat4(1), 1.0 / GetExtentMm());   // 0 to 1 along each axis
     SetTextureMatrix(textureFromVolume * GetModelMatrix() * setFromPolygon);
-    const float wholeOpacity = kind == ObjectVolume ? 1 : static_cast<float>(opacity);
-    if (usesShader)
-        EnableSliceProgram(*program, *this, {wholeOpacity, leftOpacity, rightOpacity, glm::vec4(midline)});
-    else
-        EnableFixedPipeline(*this, opacity);
+    if (usesShader) {
+        program->Enable();
+        BindVolume(*program, *this, highestHidden);
+        SendOpacity(*program, opacity, kind);
+    } else {
+        EnableFixedPipeline(*this, opacity.whole);
+    }
     glMemoryBarrier(GL_ALL_BARRIER_BITS);   // a filter may have written the texture
-    return true;
-}
-
-void BasicVolumeTexture::EndDraw()
-{
+    drawPolygons();
     glDisable(GL_TEXTURE_3D);
     Shader::Disable();
     SetTextureMatrix(glm::dmat4(1));
+    return true;
 }
 
 void BasicVolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, double opacity)
 {
     if (const auto set = GetParent())
         set->DrawSlices(camera, glm::dmat4(1), opacity, shared_from_this());
-}
-
-// Does the same as DrawPlaneEvenIfHidden, unless the volume is hidden.
-void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
-                                          const glm::dvec3& normal, float leftOpacity, float rightOpacity,
-                                          const glm::dvec4& midline)
-{
-    if (!hidden)
-        DrawPlaneEvenIfHidden(setFromPlane, opacity, point, normal, leftOpacity, rightOpacity, midline);
 }
 
 // Returns the value up to which a scan with grey values is transparent in a plane. This is lower than the threshold for
@@ -162,29 +139,24 @@ static std::array<glm::dvec3, 4> MakeHugeSquare(const glm::dvec3& point, const g
     return {point + up + right, point + up - right, point - up - right, point - up + right};
 }
 
-// Draws the plane through `point` in this volume. `setFromPlane` maps the plane to the space of the volume's set.
-// `rightOpacity` applies on the positive side of the midline, which is in the plane's space, and `leftOpacity` on the
-// other side.
-void BasicVolumeTexture::DrawPlaneEvenIfHidden(const glm::dmat4& setFromPlane, double opacity, const glm::dvec3& point,
-                                               const glm::dvec3& normal, float leftOpacity, float rightOpacity,
-                                               const glm::dvec4& midline)
+// Draws the plane in this volume, even if that is hidden. `setFromPlane` maps it to the space of the volume's set.
+void BasicVolumeTexture::DrawObliquePlane(const glm::dmat4& setFromPlane, const CuttingPlane& plane,
+                                          const VolumeOpacity& opacity)
 {
+    const glm::dvec3 normal(plane.normal);
     if (normal == glm::dvec3(0))
         return;
-    glMatrixMode(GL_MODELVIEW);
-    const PushedMatrix savedMatrix;
+    // Colours and labels are drawn over another scan, and keep the threshold that the rays have.
+    const float highestHidden = HasGreyValues() ? FindPlaneThreshold(*this) : float(threshold);
     const PushedAttributes savedColour(GL_CURRENT_BIT);
-    if (!BeginDraw(opacity, setFromPlane, leftOpacity, rightOpacity, midline))
-        return;
-    if (HasGreyValues())   // colours and labels are drawn over another scan, and keep the threshold from BeginDraw
-        glUniform1f(CurrentShader->GetUniformLocation("Threshold"), FindPlaneThreshold(*this));
-    glBegin(GL_QUADS);
-    for (const glm::dvec3& corner : MakeHugeSquare(point, normal)) {   // transparent outside the volume
-        glTexCoord3dv(glm::value_ptr(corner));
-        glVertex3dv(glm::value_ptr(corner));
-    }
-    glEnd();
-    EndDraw();
+    DrawOnPolygons(setFromPlane, opacity, highestHidden, [&] {
+        glBegin(GL_QUADS);
+        for (const glm::dvec3& corner : MakeHugeSquare(plane.point, normal)) {   // transparent outside the volume
+            glTexCoord3dv(glm::value_ptr(corner));
+            glVertex3dv(glm::value_ptr(corner));
+        }
+        glEnd();
+    });
 }
 
 // Returns the corners of the boxes' faces, four for each, from 0 to 1 along each axis of the volume.
@@ -243,29 +215,6 @@ unsigned BasicVolumeTexture::GetBlockMaxima()
     if (areBlocksOutdated.exchange(false))
         blockMaxima = std::make_unique<BlockMaxima>();
     return blockMaxima->Texture();
-}
-
-// Draws the cross-sections of the meshes that belong to the volume, such as imported contours, into the view. Called by
-// VolumeTexture::DrawTools, which says where the volume is in the view.
-void BasicVolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view)
-{
-    const PushedMatrix savedMatrix;
-    const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-    glEnable(GL_DEPTH_TEST);
-    glDepthFunc(GL_LEQUAL);
-    const bool drawAllShown = true;
-    elementGroup->Draw(view, drawAllShown);
-}
-
-// Draws the meshes that belong to the volume, such as imported contours, as a whole and with the current shader. Called
-// by VolumeTexture::DrawToolsPlain, which says where the volume is in the view.
-void BasicVolumeTexture::DrawToolsPlain()
-{
-    const PushedMatrix savedMatrix;
-    const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-    glEnable(GL_DEPTH_TEST);
-    glDepthFunc(GL_LEQUAL);
-    elementGroup->DrawPlain();
 }
 
 }

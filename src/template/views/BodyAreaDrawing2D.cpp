@@ -149,11 +149,13 @@ void BodyArea::DrawSliceLayers(const View& view, const glm::dvec4& position, con
     view->SelectTarget(PictureLayer2D, GL_COLOR_BUFFER_BIT);
     BlendOverPicture();
 
-    const glm::dvec4 midline = FindMidline(matrices.ViewFromTemplate(), GetExtentMm());
+    const VolumeOpacity opacity{.whole = Settings::GuiOpacity / 255.0,
+                                .left = settings.LeftScanOpacity2D,
+                                .right = settings.RightScanOpacity2D,
+                                .midline = FindMidline(matrices.ViewFromTemplate(), GetExtentMm())};
     const auto drawPlane = [&](const std::shared_ptr<VolumeTexture>& volumes, const glm::dmat4& viewFromVolumes) {
         if (volumes)
-            volumes->DrawPlane(glm::inverse(viewFromVolumes), Settings::GuiOpacity / 255.0, position, normal,
-                               settings.LeftScanOpacity2D, settings.RightScanOpacity2D, singleVolume, midline);
+            volumes->DrawPlane(glm::inverse(viewFromVolumes), {position, normal}, opacity, singleVolume);
     };
     drawPlane(sceneVolume.Get(), matrices.viewMatrix);
     if (!singleVolume)

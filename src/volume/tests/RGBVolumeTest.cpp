@@ -55,10 +55,10 @@ TEST_F(ColourVolumes, VoxelsAreDrawnWhereThoseOfAGreyVolumeAre)
         ASSERT_TRUE(volume->Upload());
         volume->threshold = 0.01f;
         screen->Clear(Color::Black);
-        ASSERT_TRUE(volume->BeginDraw(1, glm::dmat4(1), 1, 1));
-        glTexCoord3d(spot.x, spot.y, spot.z);
-        glRecti(0, 0, 16, 16);
-        volume->EndDraw();
+        ASSERT_TRUE(volume->DrawOnPolygons(glm::dmat4(1), VolumeOpacity::Everywhere(1), volume->threshold, [&] {
+            glTexCoord3d(spot.x, spot.y, spot.z);
+            glRecti(0, 0, 16, 16);
+        }));
         EXPECT_EQ(screen->At(8, 8), Color::Red);
     }
 }

@@ -105,7 +105,7 @@ void DrawView(Scene& scene, const std::shared_ptr<Camera>& camera, ComplexObject
     if (withPlane) {
         target.Bind();
         target.SelectTarget(2, 0);
-        scene.set->DrawPlane(glm::dmat4(1), 1, centre, {0, 0, 1}, 1, 1, nullptr);
+        scene.set->DrawPlane(glm::dmat4(1), {.point = {centre, 1}}, VolumeOpacity::Everywhere(1), nullptr);
         FrameBufferObject::Unbind();
     }
     scene.renderer.Render(scene.target, glm::dmat4(1), scene.set, nullptr, camera, centre);
