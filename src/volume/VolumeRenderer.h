@@ -21,13 +21,6 @@ public:
                 const std::shared_ptr<Camera>& camera, const glm::dvec3& target);
 
 private:
-    // `viewFromVolume` maps millimetres in the volume's box to view space. False if the shader is missing or the volume
-    // isn't uploaded.
-    bool PrepareRays(FrameBufferObject& framebuffer, const glm::dmat4& viewFromVolume, BasicVolumeTexture& volume,
-                     Camera& camera, const glm::dvec3& target);
-    void CastRays(FrameBufferObject& framebuffer, const glm::dmat4& viewFromVolume, BasicVolumeTexture& volume,
-                  const glm::dvec4& eye);
-
     Relaxed<int> mode{TransferFunction};
 };
 
