@@ -79,15 +79,16 @@ void VolumeTexture::Append(const std::shared_ptr<BasicVolumeTexture>& volume)
         placement.Change([origin = FindOrigin(*volume)](VolumePlacement& current) { current.origin = origin; });
 }
 
-// Moves a volume, which must be in the list, to its front, and returns the index that it had. The order of the others
-// stays the same, and nothing moves in the scene.
-int64_t VolumeTexture::MoveToFront(const std::shared_ptr<BasicVolumeTexture>& volume)
+// Moves a volume, which must be in the list, to its front. The order of the others stays the same, and nothing moves in
+// the scene. Returns false if the volume was the first one already.
+bool VolumeTexture::MoveToFront(const std::shared_ptr<BasicVolumeTexture>& volume)
 {
     MutexLock guard(childLock);
-    const int64_t index = IndexOf(volume);
-    const auto position = children.begin() + index;
+    const auto position = std::ranges::find(children, volume);
+    if (position == children.begin())
+        return false;
     ChangeWithoutMoving([&] { std::rotate(children.begin(), position, position + 1); });
-    return index;
+    return true;
 }
 
 // Does the slow part of adding a volume, for which the list needs no lock. Without an OpenGL context, the volume is not
@@ -128,15 +129,14 @@ void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume
         return;
     }
 
-    int64_t changes = 0;   // one for adding the volume, and one for each place by which it moves to the front
+    bool hasListChanged;
     {
         MutexLock guard(childLock);   // for both steps, so that no other thread changes the list in between
-        if (AppendAndShow(volume, hasContext))
-            ++changes;
-        if (moveToFront)
-            changes += MoveToFront(volume);
+        hasListChanged = AppendAndShow(volume, hasContext);
+        if (moveToFront && MoveToFront(volume))
+            hasListChanged = true;
     }
-    for (; changes > 0; --changes)
+    if (hasListChanged)
         NotifyTexturesModified();
 }
 

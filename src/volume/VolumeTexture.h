@@ -150,7 +150,7 @@ private:
     static bool PrepareNewVolume(BasicVolumeTexture& volume, bool hasContext);
     void Append(const std::shared_ptr<BasicVolumeTexture>& volume);
     bool AppendAndShow(const std::shared_ptr<BasicVolumeTexture>& volume, bool hasContext);
-    int64_t MoveToFront(const std::shared_ptr<BasicVolumeTexture>& volume);
+    bool MoveToFront(const std::shared_ptr<BasicVolumeTexture>& volume);
     void ChangeWithoutMoving(const std::function<void()>& change);
     void MoveInList(const std::shared_ptr<BasicVolumeTexture>& volume, int direction);
 

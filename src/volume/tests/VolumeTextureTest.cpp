@@ -98,7 +98,7 @@ TEST_F(VolumeSet, SendsASignalForEachChangeOfTheList)
     EXPECT_EQ(Notices(), 1);
     EXPECT_EQ(set->GetSelectedTexture(), b);
     set->AddTexture(c, true);
-    EXPECT_EQ(Notices(), 3);
+    EXPECT_EQ(Notices(), 1);
     EXPECT_EQ(NamesInOrder(), (Names{"C*", "B", "A"}));
     EXPECT_EQ(set->GetSelectedTexture(), c);
 
