@@ -67,7 +67,7 @@ static bool ScaleToUnitRange(std::vector<float>& values)
     return scale > 0;
 }
 
-// Makes the next PrepareUpload compute again where the voxels are visible. But after the upload the result must stay as
+// Makes the next AnalyseVoxels compute again where the voxels are visible. But after the upload the result must stay as
 // it is: it describes the texture, which still contains the previous voxels. Call this while you hold textureLock.
 void BasicVolumeTexture::VoxelsHaveChanged()
 {
@@ -120,16 +120,20 @@ float BasicVolumeTexture::ToNormalizedValue(float raw) const
     return maximum == minimum ? 0 : static_cast<float>((raw - minimum) / (maximum - minimum));
 }
 
+String BasicVolumeTexture::HashVoxels() const
+{
+    SHA1 sha;
+    sha.Update(voxels.data(), voxels.size() * sizeof(float));
+    sha.Finalize();
+    return sha.HexDigest();
+}
+
 // Computes the hash at the first call, unless it came with the volume's file.
 String BasicVolumeTexture::GetDataHash()
 {
     MutexLock guard(textureLock);
-    if (hash.empty()) {
-        SHA1 sha;
-        sha.Update(voxels.data(), voxels.size() * sizeof(float));
-        sha.Finalize();
-        hash = sha.HexDigest();
-    }
+    if (hash.empty())
+        hash = HashVoxels();
     return hash;
 }
 
@@ -186,8 +190,9 @@ bool BasicVolumeTexture::SaveSetFile(const String& path, const std::shared_ptr<B
     MutexLock guard(volume->textureLock);
     if (volume->voxels.empty())
         return false;
-    volume->GetDataHash();   // the file contains the hash, which may not be computed yet
-    return WriteSetFile(path, *volume, volume->voxels.data(), volume->voxels.size());
+    SetFileHeader header = *volume;
+    header.hash = volume->GetDataHash();   // which may not be computed yet
+    return WriteSetFile(path, header, volume->voxels.data(), volume->voxels.size());
 }
 
 // Reads the voxels, and all fields that the volume inherits from SetFileHeader. Doesn't upload them: a texture that
@@ -358,47 +363,48 @@ static bool AreVoxelsComplete(const BasicVolumeTexture& volume)
     return completeSlices >= size_t(size.z);
 }
 
-// Computes what drawing needs besides the texture: where voxels are visible, and the histogram. Upload would do this,
-// too, but it takes long, and would delay a frame. Later calls do nothing. If there are too few voxels, `octree` stays
-// null, and Upload fails.
+// Computes what drawing needs besides the texture: where voxels are visible, and the histogram. Later calls do nothing.
+// Returns false if there are fewer voxels than the dimensions require. Call this while you hold textureLock.
+bool BasicVolumeTexture::AnalyseVoxels()
+{
+    const bool isDone = octree != nullptr;
+    if (isDone)
+        return true;
+    if (voxels.empty()) {   // a filter will write the texture, so rays must expect any value anywhere
+        octree = std::make_unique<VolumeOctree>();
+        blockMaxima = std::make_unique<BlockMaxima>();
+        return true;
+    }
+    if (!AreVoxelsComplete(*this))
+        return false;
+
+    const int channels = GetChannelCount();
+    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
+    // Other textures than those of floats will contain rounded voxels. So Upload reads their histogram from the
+    // texture.
+    const bool isFloatTexture = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
+    blockMaxima = isFloatTexture ? std::make_unique<BlockMaxima>(voxels.data(), dimensions, channels)
+                                 : std::make_unique<BlockMaxima>();
+    Histogram::Bins bins;
+    if (isFloatTexture &&
+        Histogram::Count(voxels.data(), dimensions, channels, bins, HistogramBinCount(), Histogram::DivideByLargest))
+        SetHistogram(AmplifyRareValues(std::move(bins)));
+    return true;
+}
+
+// Upload would do this, too, but it takes long, and would delay a frame.
 void BasicVolumeTexture::PrepareUpload()
 {
     MutexLock guard(textureLock);
-    const bool isPrepared = octree != nullptr;
-    if (isPrepared)
-        return;
-    // Without arguments, both are made for unknown voxels: rays then expect any value anywhere.
-    blockMaxima = std::make_unique<BlockMaxima>();
-    if (voxels.empty())   // a filter will write the texture
-        octree = std::make_unique<VolumeOctree>();
-    else if (AreVoxelsComplete(*this))
-        AnalyseVoxels();
+    AnalyseVoxels();
 }
 
-// Computes `octree`, `blockMaxima` and the histogram from the voxels in memory. But only a texture of floats will
-// contain exactly these voxels. Others contain rounded ones, so that Upload reads the histogram from the texture.
-void BasicVolumeTexture::AnalyseVoxels()
-{
-    const int channels = GetChannelCount();
-    octree = std::make_unique<VolumeOctree>(voxels.data(), dimensions, channels);
-    const bool isFloatTexture = internalFormat == GL_R32F || internalFormat == GL_RG32F || internalFormat == GL_RGBA32F;
-    if (!isFloatTexture)
-        return;
-    blockMaxima = std::make_unique<BlockMaxima>(voxels.data(), dimensions, channels);
-    Histogram::Bins bins;
-    if (Histogram::Count(voxels.data(), dimensions, channels, bins, HistogramBinCount(), Histogram::DivideByLargest))
-        SetHistogram(AmplifyRareValues(std::move(bins)));
-}
-
-// Uploads the voxels, and sets `uploaded` if the graphics card has room for them. Without voxels, the texture is empty.
-void BasicVolumeTexture::CreateTexture()
+// Returns false if the graphics card has no room for the voxels. Without voxels, the texture is empty.
+bool BasicVolumeTexture::CreateTexture()
 {
     const float* const data = voxels.empty() ? nullptr : voxels.data();
-    uploaded = volumeTexture.Upload3D(data, dimensions.x, dimensions.y, dimensions.z, pixelType, pixelFormat,
-                                      internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
-    const bool needsHistogram = histogram.empty() && !voxels.empty();
-    if (uploaded && needsHistogram)
-        ComputeHistogram();
+    return volumeTexture.Upload3D(data, dimensions.x, dimensions.y, dimensions.z, pixelType, pixelFormat,
+                                  internalFormat, GL_LINEAR, GL_CLAMP_TO_BORDER);
 }
 
 // Creates the texture, and all that drawing needs; later calls return true at once. Without voxels, the texture is
@@ -412,12 +418,14 @@ bool BasicVolumeTexture::Upload()
             return true;
         if (dimensions.x <= 0 || dimensions.y <= 0 || dimensions.z <= 0)
             return false;
-        PrepareUpload();
-        if (!octree) {
+        if (!AnalyseVoxels()) {
             Log("Volume " + name + ": too few voxels for its dimensions");
             return false;
         }
-        CreateTexture();
+        uploaded = CreateTexture();
+        const bool needsHistogram = histogram.empty() && !voxels.empty();
+        if (uploaded && needsHistogram)
+            ComputeHistogram();
     }
     UpdateTransferFunction();
     if (!voxels.empty())   // a filter's result gets its bounding box when it joins a set
@@ -489,15 +497,24 @@ void BasicVolumeTexture::MakeBoundingBox()
     boundingBox->SetVisible(true);
 }
 
+void BasicVolumeTexture::CopyGridAndFormat(const BasicVolumeTexture& other)
+{
+    spacingMm = other.spacingMm;
+    dimensions = other.dimensions;
+    pixelType = other.pixelType;
+    pixelFormat = other.pixelFormat;
+    internalFormat = other.internalFormat;
+    histogramBins = other.histogramBins;
+}
+
 // Creates a volume for a filter's result: on the same voxel grid, at the same place, and with an empty texture. If
 // `newInternalFormat` is 0, it also has the same format. Check IsUploaded: there may be no room for it.
 std::shared_ptr<BasicVolumeTexture> BasicVolumeTexture::CreateScratch(const String& suffix, unsigned newInternalFormat)
 {
     const auto scratch = std::make_shared<BasicVolumeTexture>(name + " " + suffix);
-    scratch->spacingMm = spacingMm;
-    scratch->dimensions = dimensions;
-    scratch->pixelType = pixelType;
-    scratch->internalFormat = newInternalFormat ? newInternalFormat : internalFormat;
+    scratch->CopyGridAndFormat(*this);
+    if (newInternalFormat)
+        scratch->internalFormat = newInternalFormat;
     scratch->pixelFormat = InternalFormatToFormat(scratch->internalFormat);
     scratch->histogramBins = ManyHistogramBins;
     scratch->CopySettingsFrom(shared_from_this());
@@ -522,7 +539,7 @@ void BasicVolumeTexture::ForgetVoxels()
     voxels.clear();
     hash.clear();
     histogram.clear();
-    octree = nullptr;   // PrepareUpload then also replaces `blockMaxima`
+    octree = nullptr;   // AnalyseVoxels then also replaces `blockMaxima`
     boxBuffer.Reset();
 }
 
@@ -539,14 +556,8 @@ bool BasicVolumeTexture::CopyGridFrom(const BasicVolumeTexture& other)
 
     MutexLock guard(textureLock);
     ForgetVoxels();
-    spacingMm = other.spacingMm;
-    dimensions = other.dimensions;
-    pixelType = other.pixelType;
-    pixelFormat = other.pixelFormat;
-    internalFormat = other.internalFormat;
-    histogramBins = other.histogramBins;
+    CopyGridAndFormat(other);
     shaderKind = int(other.shaderKind);
-
     volumeTexture = std::move(newTexture);
     // Upload computes the rest, but returns at once if `uploaded` is set. It keeps the new texture, which already has
     // the right size and format.

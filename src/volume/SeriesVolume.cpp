@@ -162,8 +162,7 @@ void SeriesVolume::FinishLoading(const String& newName, int32_t newPixelFormat, 
     pixelFormat = newPixelFormat;
     internalFormat = newInternalFormat;
     name = newName;
-    hash.clear();
-    GetDataHash();   // stores the hash now: it identifies the loaded voxels, even if these are changed later
+    hash = HashVoxels();   // now, because it identifies the loaded voxels, even if these are changed later
 }
 
 // Scales the values to 0..1. If all are equal, the voxels are 0. Returns false for a null image.
@@ -257,29 +256,23 @@ static void ReplaceBySigns(std::vector<float>& values)
         value = value == 0 ? 0 : std::copysign(1.0f, value);
 }
 
-// Takes over the first component's values, and the grid but not the position. Returns false for an image without
-// values. Unlike the other Load functions, this doesn't scale the values to 0..1. In a mask, any number but 0 marks a
-// voxel: so with `isMask`, positive values become 1, and negative ones -1, unless IsNormalised is true.
-bool SeriesVolume::LoadVtkImage(const String& newName, vtkSmartPointer<vtkImageData> image, bool isMask)
+// Makes a volume of a mask, in which any number but 0 marks a voxel: positive ones become 1, and negative ones -1,
+// unless the values are already normalised. The volume has the image's grid, but not its position. Returns null for an
+// image without values.
+std::shared_ptr<SeriesVolume> SeriesVolume::CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> mask)
 {
-    vtkDataArray* const scalars = image ? image->GetPointData()->GetScalars() : nullptr;
+    vtkDataArray* const scalars = mask ? mask->GetPointData()->GetScalars() : nullptr;
     if (!scalars)
-        return false;
-    CopyGridFromVtk(*image, *this);
-    voxels = ReadFirstComponents(*scalars);
-    const ValueRange range = FindRange(voxels.data(), voxels.size());
-    SetValueRange(range.minimum, range.maximum);
-    if (isMask && !IsNormalised(range.minimum, range.maximum))
-        ReplaceBySigns(voxels);
-    FinishLoading(newName, GL_RED, GL_R32F);
-    return true;
-}
-
-std::shared_ptr<SeriesVolume> SeriesVolume::CreateFromVtkImage(const String& name, vtkSmartPointer<vtkImageData> image)
-{
+        return nullptr;
     const auto volume = Create(name);
-    constexpr bool isMask = true;
-    return volume->LoadVtkImage(name, image, isMask) ? volume : nullptr;
+    CopyGridFromVtk(*mask, *volume);
+    volume->voxels = ReadFirstComponents(*scalars);
+    const ValueRange range = FindRange(volume->voxels.data(), volume->voxels.size());
+    volume->SetValueRange(range.minimum, range.maximum);
+    if (!IsNormalised(range.minimum, range.maximum))
+        ReplaceBySigns(volume->voxels);
+    volume->FinishLoading(name, GL_RED, GL_R32F);
+    return volume;
 }
 
 }
