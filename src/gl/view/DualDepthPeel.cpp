@@ -6,6 +6,7 @@
 #include "gl/shaders/ShaderManager.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gl/textures/ScreenTarget.h"
+#include "gl/view/SavedAttributes.h"
 
 #include <GL/glew.h>
 
@@ -80,21 +81,6 @@ struct Target {
     std::vector<TextureName> textures;
     FramebufferName framebuffer;
     bool isComplete;   // false if the driver can't draw into the textures
-};
-
-// Restores OpenGL's attributes at its end. They include the draw buffer of the bound framebuffer, so the screen is
-// bound both when they are saved and when they are restored.
-struct SavedScreenAttributes {
-    SavedScreenAttributes()
-    {
-        glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
-        glPushAttrib(GL_ALL_ATTRIB_BITS);
-    }
-    ~SavedScreenAttributes()
-    {
-        glBindFramebuffer(GL_FRAMEBUFFER, ScreenFramebuffer);
-        glPopAttrib();
-    }
 };
 
 // Ends drawing into an offscreen target, also if an exception ends it early.
@@ -186,7 +172,7 @@ static void BlendBackLayer(const Target& pass, const Target& backLayers, Shader&
 // `backLayers`.
 void DualDepthPeel::Buffers::PeelLayers(const PeelingPrograms& programs, const std::function<void()>& scene)
 {
-    const SavedScreenAttributes savedAttributes;
+    const SavedAttributes savedAttributes(ScreenFramebuffer);
     glDisable(GL_DEPTH_TEST);
     glBindFramebuffer(GL_FRAMEBUFFER, backLayers.framebuffer);
     glClearBufferfv(GL_COLOR, 0, Transparent);

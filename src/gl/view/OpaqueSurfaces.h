@@ -2,6 +2,8 @@
 
 #include "gl/GLName.h"
 
+#include <glm/mat4x4.hpp>
+
 #include <functional>
 
 namespace osmara {
@@ -19,7 +21,7 @@ public:
 private:
     void CreateDepthTexture(int newWidth, int newHeight);
     bool DrawSurfaces(Shader& program, const FrameBufferObject& target, int layer, const std::function<void()>& scene);
-    void WriteScaledDepth(Shader& program) const;
+    void WriteScaledDepth(Shader& program, const glm::dmat4& projection) const;
 
     FramebufferName framebuffer;
     TextureName depth;
