@@ -86,9 +86,8 @@ static double SecondsForSymmetryPicture(const FilterVolume& head)
     const GLSLSymmetryFinder finder;
     const unsigned volume = head->volumeTexture.Texture();
     const TextureName picture = CreateTextureLike(volume, GL_RGBA32F, {512, 512, 1});
-    const glm::vec3 spacing(head->spacingMm);
     const glm::vec2 viewingAngles(0.7f, 1.1f);
-    return SecondsForFilter([&] { return finder.Calculate(volume, picture, viewingAngles, &spacing.x); }, 5);
+    return SecondsForFilter([&] { return finder.Calculate(volume, picture, viewingAngles, head->spacingMm); }, 5);
 }
 
 int main()

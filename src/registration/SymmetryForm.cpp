@@ -45,9 +45,8 @@ struct SymmetryForm::Step {
     void Run(const GLSLSymmetryFinder& finder, BasicVolumeTexture& scan)
     {
         const unsigned voxels = scan.volumeTexture.Texture();
-        const glm::vec3 spacingMm(scan.spacingMm);
         picture = CreateTextureLike(voxels, GL_RGBA32F, {PictureSize, PictureSize, 1});
-        if (!finder.Calculate(voxels, picture, angles, &spacingMm.x))
+        if (!finder.Calculate(voxels, picture, angles, scan.spacingMm))
             return;
         constexpr int binCount = 16;   // the same in all steps, because their entropies are compared
         Histogram::Bins bins;

@@ -20,14 +20,13 @@ static float FindCameraDistance(const glm::ivec3& dimensions, const glm::vec3& s
 // Draws a picture of the volume from one direction, in which each pixel describes the tissue along its ray: how
 // unevenly it is distributed (red), how deep it is (green) and how bright (blue). The form "Symmetry Finder" compares
 // such pictures. `volume` and `image` are OpenGL textures. `angles` are spherical angles in radians: around the z-axis,
-// and away from it. `spacing` points to the voxels' three sizes in millimetres.
-bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 angles, const float* spacing) const
+// and away from it.
+bool GLSLSymmetryFinder::Calculate(unsigned volume, unsigned image, glm::vec2 angles, const glm::vec3& spacingMm) const
 {
     const FilterImages images{{volume, GL_R32F}, {image, GL_RGBA32F}};
     if (!AreImagesValid(images))
         return false;
     const glm::ivec3 dimensions = GetTextureDimensions(volume);
-    const glm::vec3 spacingMm(spacing[0], spacing[1], spacing[2]);
     return RunFilterPass(program, images,
                          {{"Resolution", glm::ivec2(GetTextureDimensions(image))},
                           {"Dimensions", dimensions},

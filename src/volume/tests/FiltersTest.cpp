@@ -172,9 +172,9 @@ TEST_F(Filters, SymmetryPictureDescribesTheSamplesOnEachRay)
     const FilterVolume input = Uploaded([](glm::ivec3 p) { return p.x > 12 && p.z >= 2 && p.z <= 5 ? 0.5f : 0.1f; });
     const FilterVolume picture = std::make_shared<BasicVolumeTexture>("");
     ASSERT_TRUE(picture->volumeTexture.Upload2D(nullptr, 100, 60, GL_FLOAT, GL_RGBA, GL_RGBA32F, GL_CLAMP_TO_EDGE));
-    const float spacing[] = {1, 1, 2};
+    const glm::vec3 spacingMm(1, 1, 2);
     ASSERT_TRUE(GLSLSymmetryFinder().Calculate(input->volumeTexture.Texture(), picture->volumeTexture.Texture(), {0, 0},
-                                               spacing));
+                                               spacingMm));
 
     // The eye is 41.92 mm above the volume's middle, and x runs to the left. The slab reaches from 4 mm above the
     // middle to 4 mm below it.

@@ -85,8 +85,7 @@ Result Symmetry(const FilterVolume& input, const Numbers& n)
         return {};
     const unsigned volume = input->volumeTexture.Texture();
     const TextureName picture = CreateTextureLike(volume, GL_RGBA32F, {512, 512, 1});
-    const glm::vec3 spacing(input->spacingMm);
-    return GLSLSymmetryFinder().Calculate(volume, picture, {n[0].ToFloat(), n[1].ToFloat()}, &spacing.x)
+    return GLSLSymmetryFinder().Calculate(volume, picture, {n[0].ToFloat(), n[1].ToFloat()}, input->spacingMm)
                ? ReadTexture(picture)
                : Result();
 }
