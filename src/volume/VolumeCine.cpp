@@ -21,15 +21,6 @@ static void ShowOnly(int shownIndex, const VolumeTexture::Volumes& volumes)
         volumes[i]->hidden = i != shownIndex;
 }
 
-// Sets which volume is shown from the next frame on: the one after `shownIndex`, or the first one after the last.
-static void ChooseNextVolume(VolumeTexture::Cine& cine, int shownIndex, const VolumeTexture::Volumes& volumes)
-{
-    const int nextIndex = (shownIndex + 1) % static_cast<int>(volumes.size());
-    cine.frame = nextIndex;
-    if (nextIndex > 0 && cine.synchroniseWindows)
-        CopyColoursAndWindow(*volumes[0], *volumes[nextIndex]);
-}
-
 // Called in every frame while the cine is playing: shows the volume with the index `cine.frame`, and chooses the next
 // one when its time has come.
 void VolumeTexture::StepCine()
@@ -46,7 +37,10 @@ void VolumeTexture::StepCine()
     const bool isNextDue = now - lastChange > millisecondsPerVolume;
     if (isNextDue) {
         lastChange = now;
-        ChooseNextVolume(cine, shownIndex, volumes);
+        const int nextIndex = (shownIndex + 1) % static_cast<int>(volumes.size());
+        if (nextIndex > 0 && cine.synchroniseWindows)
+            CopyColoursAndWindow(*volumes[0], *volumes[nextIndex]);
+        cine.frame = nextIndex;   // shown from the next frame on
     }
 }
 

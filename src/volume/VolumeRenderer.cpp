@@ -99,9 +99,9 @@ struct Rays {
 // Sends the plane at which the user has cut the volume open: a normal in view space, and a point from 0 to 1 along each
 // axis. The shader rotates both from view space to the volume, so that the plane doesn't turn with the volume.
 // `extentMm` is the volume's size.
-void SetClipPlane(const Shader& program, const glm::dmat4& viewFromVolume, const glm::dvec3& extentMm)
+void SetClipPlane(const Shader& program, const RendererClipState& clip, const glm::dmat4& viewFromVolume,
+                  const glm::dvec3& extentMm)
 {
-    const RendererClipState clip = RendererClip.Get();
     const glm::mat4 volumeFromViewRotation(glm::mat3(glm::inverse(viewFromVolume)));
     const glm::vec4 noTranslation(0, 0, 0, 1);
     const int planeCount = clip.enabled ? 1 : 0;
@@ -130,9 +130,8 @@ void SetLight(const Shader& program, const glm::dmat4& viewFromVolume, const glm
 }
 
 // Sends how strongly surfaces reflect the light, as the user has set it.
-void SetMaterial(const Shader& program)
+void SetMaterial(const Shader& program, const CurrentDrawSettings& settings)
 {
-    const CurrentDrawSettings settings = *DrawSettings();
     const glm::vec4 lights(settings.LightAmbient, settings.LightDiffuse, settings.MaterialSpecular,
                            settings.MaterialShininess);   // the shader reads them as x, y, z and w
     SetVector(program, "Lights", lights);
@@ -140,7 +139,7 @@ void SetMaterial(const Shader& program)
 }
 
 // Sends roughly how far the near and the far side of the volume are from the eye, in texture coordinates: 0 to 1 along
-// each axis of the volume. The shader only reads this with UseObliqueFlag.
+// each axis of the volume. The shader only reads this if depths are measured from the eye.
 void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
 {
     const float distanceToCentre = static_cast<float>(glm::distance(eyeInVolume, glm::dvec3(0.5)));
@@ -150,13 +149,13 @@ void SetDepthRange(const Shader& program, const glm::dvec3& eyeInVolume)
                 distanceToCentre + halfDiagonal);
 }
 
-// Sends from which depth on rays take samples: the volume's `band`, which the shader calls SBand. It is measured from
-// the surface of the body. With UseObliqueFlag, it is measured from the eye instead, as a fraction of the DepthRange.
+// Sends how deep rays begin to take samples. `band` is the depth behind the surface of the body, where 1 is the
+// volume's size; or with `isMeasuredFromEye`, the position between the near and the far side of the volume.
 // `eyeInVolume` is in texture coordinates.
-void SetRayStart(const Shader& program, const BasicVolumeTexture& volume, const glm::dvec3& eyeInVolume)
+void SetRayStart(const Shader& program, float band, bool isMeasuredFromEye, const glm::dvec3& eyeInVolume)
 {
-    glUniform1f(program.GetUniformLocation("SBand"), volume.band);
-    glUniform1i(program.GetUniformLocation("UseOblique"), UseObliqueFlag);
+    glUniform1f(program.GetUniformLocation("SBand"), band);
+    glUniform1i(program.GetUniformLocation("UseOblique"), isMeasuredFromEye);
     SetVector(program, "Eye", glm::vec4(eyeInVolume, 0));
     SetDepthRange(program, eyeInVolume);
 }
@@ -327,12 +326,12 @@ static void CastRays(const Rays& rays, const char* programName)
     program->Enable();
     const BoundTextures textures(*program, framebuffer, volume);
     const glm::dvec3 eyeInVolumeMm = glm::inverse(viewFromVolume) * glm::dvec4(glm::dvec3(eye), 1);
-    SetRayStart(*program, volume, eyeInVolumeMm / volume.GetExtentMm());
+    SetRayStart(*program, volume.band, UseObliqueFlag, eyeInVolumeMm / volume.GetExtentMm());
     SetSampling(*program, volume);
     SetGradientStep(*program, volume);
-    SetClipPlane(*program, viewFromVolume, volume.GetExtentMm());
+    SetClipPlane(*program, RendererClip.Get(), viewFromVolume, volume.GetExtentMm());
     SetLight(*program, viewFromVolume, eye);
-    SetMaterial(*program);
+    SetMaterial(*program, *DrawSettings());
     DrawPicture(framebuffer);
     Shader::Disable();
 }

@@ -102,37 +102,27 @@ bool RunFilterPass(const FilterProgram& program, const FilterImages& images, con
     return isDone;
 }
 
-// Runs the program on its own result. Each pass reads `result` and writes `scratch`, and then these exchange their
-// textures, so that `result` always contains the latest result. Returns false if a pass fails or the task is stopped.
-static bool RunPasses(const FilterProgram& program, const FilterVolume& result, const FilterVolume& scratch,
-                      unsigned format, size_t passes, const FilterUniforms& uniforms, const FilterImages& unchanging)
-{
-    for (size_t pass = 0; pass < passes; ++pass) {
-        FilterImages images = unchanging;
-        images.insert(images.end(), {{result, format}, {scratch, format}});
-        if (IsStopped() || !RunFilterPass(program, images, uniforms))
-            return false;
-        std::swap(result->volumeTexture, scratch->volumeTexture);
-    }
-    return true;
-}
-
 // Runs the program repeatedly on its own result, starting with a copy of the input. Its bindings must be in this order:
-// the images in `unchanging`, the previous result, and the image for the new result. If this returns false, the output
-// is unchanged.
+// the images in `unchanging`, the previous result, and the image for the new result. Returns false, and leaves the
+// output unchanged, if a pass fails or the task is stopped.
 bool RepeatFilterPass(const FilterProgram& program, const FilterVolume& input, const FilterVolume& output,
                       unsigned format, size_t passes, const FilterUniforms& uniforms, const FilterImages& unchanging)
 {
     if (!IsUsable(program) || !AreImagesValid({{input, format}, {output, format}}))
         return false;
-    const FilterVolume result = input->CreateScratch("Working 1", format);
-    const FilterVolume scratch = input->CreateScratch("Working 2", format);
+    FilterVolume result = input->CreateScratch("Working 1", format);
+    FilterVolume scratch = input->CreateScratch("Working 2", format);
     if (!result->IsUploaded() || !scratch->IsUploaded())   // no room
         return false;
     if (!CopyTexture(CreateCopyPrograms(), input, result))
         return false;
-    if (!RunPasses(program, result, scratch, format, passes, uniforms, unchanging))
-        return false;
+    for (size_t pass = 0; pass < passes; ++pass) {
+        FilterImages images = unchanging;
+        images.insert(images.end(), {{result, format}, {scratch, format}});
+        if (IsStopped() || !RunFilterPass(program, images, uniforms))
+            return false;
+        std::swap(result, scratch);
+    }
     std::swap(output->volumeTexture, result->volumeTexture);
     output->TextureWasWritten();
     return true;
