@@ -8,11 +8,8 @@ namespace osmara {
 // Shows `to` as `from` is shown: with the same colours, value window, threshold and band.
 static void CopyColoursAndWindow(BasicVolumeTexture& from, BasicVolumeTexture& to)
 {
-    to.band = from.band;
-    to.threshold = from.threshold;
-    to.SetWindow(from.GetLower(), from.GetUpper());
     to.SetPresets(from.GetSortedPresets());
-    to.UpdateTransferFunction();
+    to.SetShownValues(from.GetShownValues());
 }
 
 static void ShowOnly(int shownIndex, const VolumeTexture::Volumes& volumes)

@@ -18,8 +18,7 @@ struct VolumeSetState {
     struct TextureState {
         std::shared_ptr<BasicVolumeTexture> texture;
         bool hidden = false;
-        float band = 0, threshold = 0;
-        float lower = 0, upper = 1;
+        ShownValues values{};
         bool isSelected = false;
     };
 

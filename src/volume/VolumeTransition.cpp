@@ -35,18 +35,28 @@ float MoveWindowBoundTowards(float current, float target, float step)
     return isFarBeyondValues ? target : next;
 }
 
-// Replaces values that the volume would not accept, and so would never reach: the transition would not end.
-void MakeReachable(VolumeSetState::TextureState& state)
+ShownValues MoveTowards(const ShownValues& current, const ShownValues& target, float step)
 {
-    const bool isWindowValid = std::isfinite(state.lower) && std::isfinite(state.upper) && state.lower <= state.upper;
+    return {.band = MoveTowards(current.band, target.band, step),
+            .threshold = MoveTowards(current.threshold, target.threshold, step),
+            .lower = MoveWindowBoundTowards(current.lower, target.lower, step),
+            .upper = MoveWindowBoundTowards(current.upper, target.upper, step)};
+}
+
+// Replaces values that the volume would not accept by its current ones. It would never reach them, and the transition
+// would not end.
+void MakeReachable(ShownValues& values, const ShownValues& current)
+{
+    const bool isWindowValid =
+        std::isfinite(values.lower) && std::isfinite(values.upper) && values.lower <= values.upper;
     if (!isWindowValid) {
-        state.lower = state.texture->GetLower();
-        state.upper = state.texture->GetUpper();
+        values.lower = current.lower;
+        values.upper = current.upper;
     }
-    if (!std::isfinite(state.band))
-        state.band = state.texture->band;
-    if (!std::isfinite(state.threshold))
-        state.threshold = state.texture->threshold;
+    if (!std::isfinite(values.band))
+        values.band = current.band;
+    if (!std::isfinite(values.threshold))
+        values.threshold = current.threshold;
 }
 
 }
@@ -76,7 +86,7 @@ void VolumeTexture::RestoreState(const VolumeSetState& state)
 
     HideTexturesFrom(0);   // also those that the state doesn't contain
     for (auto& entry : target.entries) {
-        MakeReachable(entry);
+        MakeReachable(entry.values, entry.texture->GetShownValues());
         entry.texture->hidden = entry.hidden;
         if (entry.isSelected)
             SelectTexture(entry.texture);
@@ -99,18 +109,12 @@ static bool StepClipPlane(const RendererClipState& target, float step)
 }
 
 // Returns true if the volume had reached its target before this step.
-static bool StepVolume(const VolumeSetState::TextureState& target, float step)
+static bool StepVolume(BasicVolumeTexture& volume, const ShownValues& target, float step)
 {
-    BasicVolumeTexture& volume = *target.texture;
-    const float lower = volume.GetLower(), upper = volume.GetUpper();
-    const bool isWindowReached = lower == target.lower && upper == target.upper;
-    if (isWindowReached && volume.band == target.band && volume.threshold == target.threshold)
+    const ShownValues current = volume.GetShownValues();
+    if (current == target)
         return true;
-    volume.band = MoveTowards<float>(volume.band, target.band, step);
-    volume.threshold = MoveTowards<float>(volume.threshold, target.threshold, step);
-    volume.SetWindow(MoveWindowBoundTowards(lower, target.lower, step),
-                     MoveWindowBoundTowards(upper, target.upper, step));
-    volume.UpdateTransferFunction();
+    volume.SetShownValues(MoveTowards(current, target, step));
     return false;
 }
 
@@ -119,7 +123,7 @@ static bool StepTowards(const VolumeSetState& target, float step)
 {
     bool areAllThere = StepClipPlane(target.clip, step);
     for (const auto& entry : target.entries)
-        if (!StepVolume(entry, step))
+        if (!StepVolume(*entry.texture, entry.values, step))
             areAllThere = false;
     return areAllThere;
 }

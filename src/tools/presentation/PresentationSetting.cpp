@@ -21,10 +21,7 @@ void PresentationSetting::CaptureVolumes(const VolumeTexture& volumes)
     for (const auto& volume : volumes.GetTextures()) {
         const VolumeSetState::TextureState display{.texture = nullptr,
                                                    .hidden = volume->hidden,
-                                                   .band = volume->band,
-                                                   .threshold = volume->threshold,
-                                                   .lower = volume->GetLower(),
-                                                   .upper = volume->GetUpper(),
+                                                   .values = volume->GetShownValues(),
                                                    .isSelected = volume == volumes.GetSelectedTexture()};
         capturedVolumes.push_back({DigestOf(*volume), volume->scanIdentity, display});
     }

@@ -204,7 +204,7 @@ TEST_F(VolumeSet, RestoresASavedStateGradually)
     set->AddTexture(b, false);
     VolumeSetState state;
     state.clip = {true, {0, 1, 0, 1}, {0.25, 0.25, 0.25, 1}};
-    state.entries = {{a, false, 0.5f, 0.2f, -0.03f, 0.7f}, {nullptr}, {b, true, 0, 0.01f, 0, 1}};
+    state.entries = {{a, false, {0.5f, 0.2f, -0.03f, 0.7f}}, {nullptr}, {b, true, {0, 0.01f, 0, 1}}};
     RendererClip.Set({});
 
     Settings::FrameSeconds = 0.1f;
@@ -221,8 +221,8 @@ TEST_F(VolumeSet, RestoresASavedStateGradually)
     EXPECT_EQ(RendererClip.Get().normal, state.clip.normal);
 
     for (const glm::vec2 window : {glm::vec2(-3e7f, 48), glm::vec2(0, 1)}) {
-        state.entries[0].lower = window.x;
-        state.entries[0].upper = window.y;
+        state.entries[0].values.lower = window.x;
+        state.entries[0].values.upper = window.y;
         set->RestoreState(state);
         for (int frame = 0; frame < 100; ++frame)
             set->Update();
