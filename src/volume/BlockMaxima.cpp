@@ -32,8 +32,8 @@ auto VoxelsOfBlock(int block, int voxelCount)
 
 BlockMaxima::BlockMaxima() : blocks(1), maxima{std::numeric_limits<float>::max()} {}
 
-// Returns the greatest value at each position of a row of voxels, over all rows in the blocks with these indices along
-// y and z. It is at least 0, the value outside the volume.
+// Returns for each x the greatest value of the first channel, over all rows of voxels in the blocks with these indices
+// along y and z. It is at least 0, the value outside the volume.
 static std::vector<float> FindRowMaxima(const float* voxels, const glm::ivec3& size, int channels, int blockY,
                                         int blockZ)
 {
@@ -44,6 +44,8 @@ static std::vector<float> FindRowMaxima(const float* voxels, const glm::ivec3& s
             const size_t rowIndex = size_t(z) * size.y + y;
             RaiseMaxima(rowMaxima.data(), voxels + rowIndex * valuesPerRow, valuesPerRow);
         }
+    for (int x = 0; x < size.x; ++x)
+        rowMaxima[x] = rowMaxima[size_t(x) * channels];   // rays don't use the other channels
     return rowMaxima;
 }
 
@@ -57,10 +59,8 @@ BlockMaxima::BlockMaxima(const float* voxels, const glm::ivec3& size, int channe
         const std::vector<float> rowMaxima = FindRowMaxima(voxels, size, channels, blockY, blockZ);
         for (int blockX = 0; blockX < blocks.x; ++blockX) {
             float& maximum = maxima[blockRow * blocks.x + blockX];
-            for (const int x : VoxelsOfBlock(blockX, size.x)) {
-                const size_t firstChannel = size_t(x) * channels;   // rays don't use the others
-                maximum = std::max(maximum, rowMaxima[firstChannel]);
-            }
+            for (const int x : VoxelsOfBlock(blockX, size.x))
+                maximum = std::max(maximum, rowMaxima[x]);
         }
     };
     RunParallel(size_t(blocks.y) * blocks.z, scanBlockRow);
