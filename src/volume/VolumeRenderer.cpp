@@ -244,7 +244,8 @@ std::shared_ptr<BasicVolumeTexture> VolumeRenderer::FindVisibleVolume(const Volu
 // is the space that the camera sees, and in which `target` is, the point at which it looks.
 void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& viewFromScene,
                             const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
-                            const std::shared_ptr<Camera>& camera, const glm::dvec3& target)
+                            const std::shared_ptr<Camera>& camera, const glm::dvec3& target,
+                            const glm::dmat4& clipSpaceTransform)
 {
     if (!framebuffer || !set || !camera)
         return;
@@ -253,7 +254,7 @@ void VolumeRenderer::Render(const std::shared_ptr<FrameBufferObject>& framebuffe
     if (!volume)
         return;
     const glm::dmat4 viewFromVolume = viewFromScene * SceneFromVolume(*set, *volume);
-    if (PrepareRays(*framebuffer, viewFromVolume, *volume, *camera, target))
+    if (PrepareRays(*framebuffer, viewFromVolume, *volume, *camera, target, clipSpaceTransform))
         CastRays(*framebuffer, viewFromVolume, *volume, camera->View().Eye);
 }
 
@@ -277,9 +278,10 @@ static void DrawRayEnds(FrameBufferObject& framebuffer, BasicVolumeTexture& volu
 
 // Makes OpenGL draw what the camera sees, in a space where the volume is a cube from 0 to 1.
 static void SetCameraMatrices(const FrameBufferObject& framebuffer, Camera& camera, const glm::dvec3& target,
-                              const glm::dmat4& viewFromCube)
+                              const glm::dmat4& clipSpaceTransform, const glm::dmat4& viewFromCube)
 {
-    SetPerspectiveProjection(framebuffer.Width(), framebuffer.Height(), VerticalFieldOfView, NearPlane, FarPlane);
+    SetPerspectiveProjection(framebuffer.Width(), framebuffer.Height(), VerticalFieldOfView, NearPlane, FarPlane,
+                             clipSpaceTransform);
     glViewport(0, 0, framebuffer.Width(), framebuffer.Height());
     glLoadIdentity();
     if (!camera.Pose().FlyMode)
@@ -291,7 +293,8 @@ static void SetCameraMatrices(const FrameBufferObject& framebuffer, Camera& came
 // Draws where each pixel's ray enters and leaves the visible parts of the volume, into the framebuffer's layers
 // RayStarts and RayEnds. CastRays reads these. Returns false if the shader is missing or the volume isn't uploaded.
 bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat4& viewFromVolume,
-                                 BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target)
+                                 BasicVolumeTexture& volume, Camera& camera, const glm::dvec3& target,
+                                 const glm::dmat4& clipSpaceTransform)
 {
     const auto program = FindVolumeProgram(Programs[OctreeDepth]);
     if (!program || !volume.IsUploaded())
@@ -300,7 +303,8 @@ bool VolumeRenderer::PrepareRays(FrameBufferObject& framebuffer, const glm::dmat
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix savedMatrix;
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
-    SetCameraMatrices(framebuffer, camera, target, glm::scale(viewFromVolume, volume.GetExtentMm()));
+    SetCameraMatrices(framebuffer, camera, target, clipSpaceTransform,
+                      glm::scale(viewFromVolume, volume.GetExtentMm()));
     EnableCullingIfPossible();   // depends on these matrices
     glEnable(GL_DEPTH_TEST);
     glDisable(GL_BLEND);
