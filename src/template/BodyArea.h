@@ -136,7 +136,8 @@ public:
 
     // `drawing` contains the user's free-hand strokes, and `roiStrokes` the outline of the next region of interest.
     DrawMode drawing, roiStrokes;
-    void ResetDrawing(int answer);   // clears the drawing if the answer of the message box is YesAnswer
+    std::optional<glm::dvec3> FindEraser() const;   // in template space, if the next drag would erase; main thread
+    void ResetDrawing(int answer);                  // clears the drawing if the answer of the message box is YesAnswer
     void SetDrawColor(const Color& color);
     void SetRoiColor(const Color& color);
     RoiPool roiPool;
@@ -257,7 +258,7 @@ private:
     void UpdateBoundingBox();
     void UpdateCrosshairs();
     void ShowDrill(const ComplexObject& shapeInScene, const Color& colour, const Scan& scan);
-    void DrawCustomObjects(const ElementShaderState& state, const glm::dmat4& viewFromScene,
+    void DrawCustomObjects(ElementShaderState state, const glm::dmat4& viewFromScene,
                            const std::function<void(Element&)>& draw) const;
     void DrawClickCaption(const CurrentDrawSettings& settings) const;
 

@@ -128,16 +128,19 @@ void VolumeTexture::DrawSlices(const std::shared_ptr<Camera>& camera, const glm:
         DrawTogether(volumes, slices, opacity);
 }
 
-// Says where the structures that are drawn next are in the view. The matrix stays set: call SetElementShaderState
-// before other structures are drawn.
-static void PlaceNextStructures(const glm::dmat4& viewFromStructures)
+// For the structures that are drawn next: the given state, but with their own place in the view. Each structure sends
+// it to the shader.
+static void SetStateAndPlace(const ElementShaderState& state, const glm::dmat4& viewFromStructures)
 {
+    CurrentElementShaderState = state;
     CurrentElementShaderState.alignmentMatrix = viewFromStructures;
 }
 
 // Draws the cross-sections of all meshes that belong to the set or its volumes, such as imported contours and the
-// frames around the volumes. `viewFromScene` maps the scene to the space in which is drawn.
-void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, const glm::dmat4& viewFromScene)
+// frames around the volumes. `viewFromScene` maps the scene to the space in which is drawn; it replaces the matrix of
+// the state.
+void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, const ElementShaderState& state,
+                              const glm::dmat4& viewFromScene)
 {
     glMatrixMode(GL_MODELVIEW);
     const PushedMatrix savedMatrix;
@@ -146,25 +149,25 @@ void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, co
     glDepthFunc(GL_LEQUAL);
     const glm::dmat4 viewFromSet = viewFromScene * GetInverseModelMatrix();
     const bool drawAllShown = true;
-    PlaceNextStructures(viewFromSet);
+    SetStateAndPlace(state, viewFromSet);
     elementGroup->Draw(view, drawAllShown);
     for (const auto& volume : GetTextures()) {
-        PlaceNextStructures(viewFromSet * volume->GetInverseModelMatrix());
+        SetStateAndPlace(state, viewFromSet * volume->GetInverseModelMatrix());
         volume->DrawTools(view);
     }
 }
 
 // Does the same as DrawTools, but draws the meshes as a whole and with the current shader.
-void VolumeTexture::DrawToolsPlain(const glm::dmat4& viewFromScene)
+void VolumeTexture::DrawToolsPlain(const ElementShaderState& state, const glm::dmat4& viewFromScene)
 {
     const PushedAttributes savedState(GL_ALL_ATTRIB_BITS);
     glEnable(GL_DEPTH_TEST);
     glDepthFunc(GL_LEQUAL);
     const glm::dmat4 viewFromSet = viewFromScene * GetInverseModelMatrix();
-    PlaceNextStructures(viewFromSet);
+    SetStateAndPlace(state, viewFromSet);
     elementGroup->DrawPlain();
     for (const auto& volume : GetTextures()) {
-        PlaceNextStructures(viewFromSet * volume->GetInverseModelMatrix());
+        SetStateAndPlace(state, viewFromSet * volume->GetInverseModelMatrix());
         volume->DrawToolsPlain();
     }
 }

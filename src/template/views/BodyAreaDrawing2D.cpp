@@ -6,7 +6,6 @@
 #include "gl/GLScopes.h"
 #include "gl/textures/FrameBufferObject.h"
 #include "gl/view/Orbit.h"
-#include "gui/input/KeyboardState.h"
 #include "structures/ElementGroup.h"
 #include "structures/ElementShaders.h"
 #include "template/DataSynk.h"
@@ -209,7 +208,7 @@ void BodyArea::DrawCrossSections(const View& view, const CuttingPlane& slice, co
     constexpr bool withQuery = false;   // the number of drawn pixels isn't needed
     DrawCustomObjects(translucent, matrices.viewMatrix, [&](Element& element) { element.Draw(view, withQuery); });
     if (const auto volumes = sceneVolume.Get())
-        volumes->DrawTools(view, matrices.viewMatrix);   // keeps the translucent state that was set last
+        volumes->DrawTools(view, translucent, matrices.viewMatrix);
     DrawStrokesOverSlice(view, translucent);
 }
 
@@ -229,30 +228,30 @@ void BodyArea::DrawStrokesOverSlice(const View& view, const ElementShaderState& 
 }
 
 // Calls `draw` for the drawn regions and the drill's path. Each moves with its scan or, if there was none when it was
-// made, with the template. So each has a matrix of its own, which replaces that of `state` while it is drawn.
-void BodyArea::DrawCustomObjects(const ElementShaderState& state, const glm::dmat4& viewFromScene,
+// made, with the template. So each has a matrix of its own, which replaces that of the state.
+void BodyArea::DrawCustomObjects(ElementShaderState state, const glm::dmat4& viewFromScene,
                                  const std::function<void(Element&)>& draw) const
 {
-    SetElementShaderState(state);
     const ElementPass pass;   // must exist while single elements are drawn; groups make their own
     for (const auto& element : customObjects->GetElements()) {
-        CurrentElementShaderState.alignmentMatrix = viewFromScene * SceneFromStructure(*this, *element);
+        state.alignmentMatrix = viewFromScene * SceneFromStructure(*this, *element);
+        SetElementShaderState(state);
         draw(*element);
     }
-    CurrentElementShaderState.alignmentMatrix = state.alignmentMatrix;
 }
 
-// Draws the user's drawing, and the outline of the next region of interest, with the shader program in use. While the
-// next drag would erase, the eraser is visible at the pointer: the same condition is in DrawFreehand.
+// The eraser is shown at the pointer.
+std::optional<glm::dvec3> BodyArea::FindEraser() const
+{
+    return IsErasing(*DrawSettings()) ? std::optional(GetDrawnMatrices().ToTemplate(GetHoverPosition())) : std::nullopt;
+}
+
+// Draws the user's drawing, and the outline of the next region of interest, with the shader program in use.
 void BodyArea::DrawStrokes(const ElementShaderState& state) const
 {
-    const auto settings = DrawSettings();
     SetElementShaderState(state);
-    const bool showEraser = settings->EraseMode || (settings->DrawingMode && KeyboardState::IsHeld(Key::Shift));
-    drawing.Draw(showEraser, GetDrawnMatrices().ToTemplate(GetHoverPosition()));
-    constexpr bool withoutEraser = false;
-    const glm::dvec3 noEraserCentre(0);
-    roiStrokes.Draw(withoutEraser, noEraserCentre);
+    drawing.Draw(FindEraser());
+    roiStrokes.Draw();
 }
 
 // The grid by which the shaders deform the structures while a tool edits it; empty if there is none.

@@ -52,11 +52,11 @@ ViewState::RayCasting ViewState::ReadRayCasting(const BodyArea& area)
 // changes.
 ViewState::ViewState(const BodyArea& area, const std::shared_ptr<const FrameBufferObject>& view, const Choices& choices)
     : framebuffer{view}, settings(*DrawSettings()), transform(choices.transform),
-      clipSpaceTransform(choices.clipSpaceTransform), bodyArea(area.GetNumber()), structuresVersion(StructuresVersion),
-      drawingVersion(area.drawing.GetVersion()), outlineVersion(area.roiStrokes.GetVersion()),
-      programsVersion(ShaderListVersion + CompiledProgramCount), opacity(Settings::GuiOpacity),
-      showsWireframe(WireframeMode), usesGeometryShader(UseGeometryShaders), castsRays(VolumeRenderFlag),
-      rayCasting(ReadRayCasting(area)), scans(ReadState(area.sceneVolume.Get())),
+      clipSpaceTransform(choices.clipSpaceTransform), eraser(area.FindEraser()), bodyArea(area.GetNumber()),
+      structuresVersion(StructuresVersion), drawingVersion(area.drawing.GetVersion()),
+      outlineVersion(area.roiStrokes.GetVersion()), programsVersion(ShaderListVersion + CompiledProgramCount),
+      opacity(Settings::GuiOpacity), showsWireframe(WireframeMode), usesGeometryShader(UseGeometryShaders),
+      castsRays(VolumeRenderFlag), rayCasting(ReadRayCasting(area)), scans(ReadState(area.sceneVolume.Get())),
       overlays(ReadState(area.overlayVolume.Get())), grid{area.GetDeformingGrid()},
       showStructures(choices.showStructures)
 {
@@ -65,8 +65,6 @@ ViewState::ViewState(const BodyArea& area, const std::shared_ptr<const FrameBuff
     placementMatrix = matrices.placementMatrix;
     if (choices.singleVolume)
         singleVolume = ReadState(choices.singleVolume);
-    if (settings.EraseMode || settings.DrawingMode)   // the eraser is drawn at the pointer
-        eraser = area.GetHoverPosition();
     // These place the main 2D view. Its `transform` contains them, and the other views don't depend on them.
     settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;
 

@@ -85,7 +85,7 @@ private:
     glm::dmat4 viewMatrix{1}, placementMatrix{1};
     glm::dmat4 transform{1}, cameraTransform{1}, clipSpaceTransform{1};
     double depthOfSlice = 0;
-    glm::dvec4 eraser{0};
+    std::optional<glm::dvec3> eraser;
     int bodyArea = -1;
     int structuresVersion = 0, drawingVersion = 0, outlineVersion = 0;
     int programsVersion = 0;   // the sum of two counters that only grow
