@@ -242,7 +242,6 @@ private:
     void SetClickWithoutCentring(const glm::dvec4& position);   // without centring the views on it
     void CentreOnClickIfTracking();
     double DepthOfClick(int axis) const;
-    std::vector<glm::dvec3> AddToFormerClicks(const glm::dvec3& clickInSet, const glm::dmat4& setFromTemplate);
     void StepSlice(int direction);
     void StepAxialSlice(int direction);
     void GoToTemplateImage();
