@@ -212,9 +212,9 @@ void BodyArea::DrawCrossSections(const View& view, const CuttingPlane& slice, co
     DrawStrokesOverSlice(view, translucent);
 }
 
-// The caller restores the OpenGL attributes that are changed here.
 void BodyArea::DrawStrokesOverSlice(const View& view, const ElementShaderState& state) const
 {
+    const PushedAttributes savedAttributes(GL_ALL_ATTRIB_BITS);
     view->Bind();
     view->SelectTarget(PictureLayer2D, ClearNothing);
     glDisable(GL_DEPTH_TEST);
