@@ -47,7 +47,7 @@ static glm::ivec2 FitTextureToWidth(const glm::ivec2& textureSize, int maxWidth)
 // Without `keepsSize`, the control is as large as its texture, but not wider than `newWidth`.
 void TextureViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const glm::ivec2 textureSize(textureWidth, textureHeight);   // a copy, because ReadTextureInfo may change them
+    const glm::ivec2 textureSize(textureWidth, textureHeight);   // a copy: the main thread may change them at any time
     const bool hasTexture = textureSize.x > 0 && textureSize.y > 0;
     glm::ivec2 newSize(newWidth, newHeight);
     if (!keepsSize && hasTexture)

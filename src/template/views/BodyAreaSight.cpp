@@ -14,7 +14,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <compare>
 #include <limits>
 #include <ranges>
 
@@ -124,24 +123,23 @@ glm::dvec3 ChoosePointInside(const std::vector<PlacedVolume>& volumes, const std
 // middle of the views. 0 if the two overlap, or if no volume is visible. FindOrbitCentre needs this gap.
 double FindGapToNearestVolume(const BodyArea& area, const TemplateMatrices& matrices)
 {
-    struct Nearness {
-        double distanceMm = std::numeric_limits<double>::max();   // from the middle of the views
-        double gapMm = 0;                                         // to the template
-        auto operator<=>(const Nearness&) const = default;        // by distance, then by gap
-    };
     const glm::dvec4 middleOfViews(0, 0, 0, 1);
     const auto set = area.sceneVolume.Get();
     const auto visibleVolumes = set ? set->GetShownTextures() : VolumeTexture::Volumes();
-    Nearness nearest;
+    double nearestMm = std::numeric_limits<double>::max(), gapOfNearestMm = 0;
     for (const auto& volume : visibleVolumes) {
         const PlacedVolume volumeInView = PlaceInView(area, matrices, *volume);
         const double distanceMm = glm::length(glm::dvec3(volumeInView.NearestPointTo(middleOfViews)));
         const double gapMm = volumeInView.GapTo(area.GetExtentMm(), matrices.ViewFromTemplate());
-        // Round the distance: several volumes, such as a scan and its dose, are often equally near. Then std::min
-        // chooses the one with the smaller gap.
-        nearest = std::min(nearest, Nearness{std::round(distanceMm), gapMm});
+        // Several volumes, such as a scan and its dose, are often equally near. Then the smaller gap counts.
+        const double roundedMm = std::round(distanceMm);
+        const bool isNearest = roundedMm < nearestMm || (roundedMm == nearestMm && gapMm < gapOfNearestMm);
+        if (isNearest) {
+            nearestMm = roundedMm;
+            gapOfNearestMm = gapMm;
+        }
     }
-    return nearest.gapMm;
+    return gapOfNearestMm;
 }
 
 // The box that contains all voxels from the first to the last, in the volume's own space.
