@@ -29,13 +29,13 @@ void SetOrthoProjection(int width, int height)
 }
 
 // For drawing the scene in 3D, with the camera at the origin. `near` and `far` are distances from the camera. Other
-// code finds the current matrix in PerspectiveMatrix. ClipSpaceTransform is the identity, unless a view must be moved
-// within the window.
-void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far)
+// code finds the current matrix in PerspectiveMatrix.
+void SetPerspectiveProjection(int width, int height, float verticalFieldOfViewDegrees, float near, float far,
+                              const glm::dmat4& clipSpaceTransform)
 {
     const double aspectRatio = double(width > 0 ? width : 1) / (height > 0 ? height : 1);
     const double fieldOfView = glm::radians(double(verticalFieldOfViewDegrees));
-    PerspectiveMatrix = ClipSpaceTransform * glm::perspective<double>(fieldOfView, aspectRatio, near, far);
+    PerspectiveMatrix = clipSpaceTransform * glm::perspective<double>(fieldOfView, aspectRatio, near, far);
     LoadProjection(PerspectiveMatrix);
 }
 

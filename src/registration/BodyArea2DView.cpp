@@ -42,13 +42,14 @@ void BodyArea2DView::OnUpdate()
         return;
     const double zoom = zoomFactor;
     const glm::dmat4 zoomMatrix = glm::scale(glm::dmat4(1), {zoom, zoom, 1});
-    const ViewState::FormSettings choices{
-        .plane = zoomMatrix * plane.orientation, .singleVolume = GetSingleVolume(), .showStructures = showStructures};
-    const Camera* const noCamera = nullptr;
-    const ViewState state(*area, *picture, noCamera, choices);
+    const glm::dmat4 orientation = zoomMatrix * plane.orientation;
+    const ViewState::Choices choices{.transform = area->GetViewMatrix(picture->Width(), picture->Height(), orientation),
+                                     .singleVolume = GetSingleVolume(),
+                                     .showStructures = showStructures};
+    const ViewState state(*area, picture, choices);
     if (IsUpToDate(area, state))
         return;
-    area->Draw2DView(picture, GetClickPosition(), choices.plane, choices.singleVolume, choices.showStructures);
+    area->Draw2DView(picture, GetClickPosition(), orientation, choices.singleVolume, choices.showStructures);
     RememberRendered(area, state);
 }
 

@@ -65,15 +65,15 @@ void BodyArea3DView::OnUpdate()
     if (pause.IsPausing(Milliseconds(), BodyArea2DView::LastEventTime))
         return;
 
-    const ViewState::FormSettings choices{.singleVolume = GetTexture(), .showStructures = showStructures};
-    const ViewState state(*area, *picture, camera.get(), choices);
+    const ViewState::Choices choices{
+        .camera = camera.get(), .singleVolume = GetTexture(), .showStructures = showStructures};
+    const ViewState state(*area, picture, choices);
     if (IsUpToDate(area, state))
         return;
-    const glm::dmat4 modelMatrix(1);
     constexpr bool useRayCasting = true;
     glFinish();   // finishes earlier commands, so that only these are timed
     const int64_t start = Milliseconds();
-    area->Draw3DView(picture, camera, modelMatrix, choices.singleVolume, choices.showStructures, useRayCasting);
+    area->Draw3DView(picture, camera, choices.transform, choices.singleVolume, choices.showStructures, useRayCasting);
     glFinish();
     pause.OnRendered(start, Milliseconds());
     RememberRendered(area, state);

@@ -34,11 +34,13 @@ void ElementLink::OnMouseEnter()
     SetCursorShape(HelpCursor);
 }
 
-// The base class handles the click if the link has a structure. Other entries of the hierarchy only have a page, which
-// this opens.
+// Entries of the hierarchy that are no structures only have a page.
 void ElementLink::OnLeftClick(MouseEventArgs& event)
 {
-    StructureRow::OnLeftClick(event);
+    if (element) {
+        StructureRow::OnLeftClick(event);
+        return;
+    }
     if (event.handled)
         return;
     if (const auto document = Document.Get())

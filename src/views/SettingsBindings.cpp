@@ -9,61 +9,48 @@ namespace osmara {
 
 namespace {
 
-// Keeps the value of a control and a field of the draw settings equal. The user changes the control's value on the
-// mouse input thread, and the main thread the field. `lastCommonValue` is the value when both were equal, so whichever
-// differs from it has changed since.
+// Shows a field of the draw settings in a control. The field belongs to the main thread, so the control has a copy of
+// its value. The user's changes are posted to the field, and Update copies all other changes to the control.
 template <class Value, class Field>
 class Binding : public std::enable_shared_from_this<Binding<Value, Field>> {
 public:
     explicit Binding(Field CurrentDrawSettings::*field)
-        : controlValue(Value(CurrentDrawSettings().*field)), field(field), lastCommonValue(controlValue)
+        : controlValue(Value(CurrentDrawSettings().*field)), field(field), lastFieldValue(controlValue)
     {
     }
 
     Relaxed<Value> controlValue;
 
-    // Called on any thread when the user has changed the control. Posts a task that changes the field, too, because
-    // only the main thread may do that. `pendingChanges` counts the tasks that haven't run yet: until then, Update must
-    // not copy the field's old value to the control.
+    // Called on any thread when the user has changed the control.
     void PostChange(Value value)
     {
         ++pendingChanges;
         ChangeDrawSettings([self = this->shared_from_this(), value](CurrentDrawSettings& settings) {
-            self->lastCommonValue = value;   // control and field are equal again
             settings.*self->field = value;
             --self->pendingChanges;
         });
     }
 
-    // Main thread, in every frame. Copies a change of the control to the field, or of the field to the control. If both
-    // have changed, the control's value is used, because the user has just chosen it.
-    void Update(CurrentDrawSettings& settings)
+    // Main thread, in every frame. While a change is pending, the control already shows what the field will be.
+    void Update(const CurrentDrawSettings& settings)
     {
-        const Value currentControlValue = controlValue, fieldValue = Value(settings.*field);
-        const bool willTaskSetField = pendingChanges > 0;   // see PostChange
-        if (willTaskSetField)
+        const Value fieldValue = Value(settings.*field);
+        if (pendingChanges > 0 || fieldValue == lastFieldValue)
             return;
-        if (currentControlValue != lastCommonValue) {
-            settings.*field = currentControlValue;
-            lastCommonValue = currentControlValue;
-            RequestFrame();
-        } else if (fieldValue != lastCommonValue) {
-            controlValue = fieldValue;
-            lastCommonValue = fieldValue;
-            RequestFrame();
-        }
+        lastFieldValue = fieldValue;
+        controlValue = fieldValue;
+        RequestFrame();
     }
 
 private:
     Field CurrentDrawSettings::*const field;
-    Value lastCommonValue;   // of control and field; main thread
+    Value lastFieldValue;   // when Update last copied it; main thread
     std::atomic<int> pendingChanges = 0;
 };
 
 }
 
-// The slider changes `controlValue` of the binding, which is a copy of the field. The connected handler keeps the
-// binding alive for as long as the slider exists.
+// The connected handlers keep the bindings alive for as long as the controls exist.
 template <class Number>
 void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, Number CurrentDrawSettings::*field,
                             float defaultValue, float minValue, float maxValue)
@@ -71,21 +58,19 @@ void SettingsBindings::Bind(const std::shared_ptr<Slider>& slider, Number Curren
     const auto binding = std::make_shared<Binding<float, Number>>(field);
     slider->Bind(binding->controlValue, defaultValue, minValue, maxValue);
     slider->valueChanged.connect([binding](auto, float value) { binding->PostChange(value); });
-    updates.push_back([binding](CurrentDrawSettings& settings) { binding->Update(settings); });
+    updates.push_back([binding](const CurrentDrawSettings& settings) { binding->Update(settings); });
 }
 
 template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, float CurrentDrawSettings::*, float, float, float);
 template void SettingsBindings::Bind(const std::shared_ptr<Slider>&, double CurrentDrawSettings::*, float, float,
                                      float);
 
-// The box changes `controlValue` of the binding, which is a copy of the field. The connected handler keeps the binding
-// alive for as long as the box exists.
 void SettingsBindings::Bind(const std::shared_ptr<CheckBox>& box, bool CurrentDrawSettings::*field)
 {
     const auto binding = std::make_shared<Binding<bool, bool>>(field);
     box->Bind(binding->controlValue);
     box->changed.connect([binding](auto, bool isOn) { binding->PostChange(isOn); });
-    updates.push_back([binding](CurrentDrawSettings& settings) { binding->Update(settings); });
+    updates.push_back([binding](const CurrentDrawSettings& settings) { binding->Update(settings); });
 }
 
 void SettingsBindings::Update() const

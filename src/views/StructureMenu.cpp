@@ -200,16 +200,15 @@ std::shared_ptr<Menu> BuildHierarchyItemMenu(const HierarchyItem* item)
     return BuildMenu(GroupSections, group);
 }
 
-// Goes to the slice of the structure, and shows the structure if it is hidden. If only its left or right half is
-// visible, the other half stays hidden, because FocusElement goes to the visible one.
+// Shows the structure, unless at least one half of it is visible already, and goes to its slice.
 static void GoToSliceOf(const std::shared_ptr<Element>& structure)
 {
-    if (const auto scene = DataSynkInstance.Get())
-        scene->FocusElement(structure->id);
     constexpr bool show = true;
     const bool isVisibleInAnyHalf = structure->IsShown();
     if (!isVisibleInAnyHalf)
         ShowOrHide(structure, show);
+    if (const auto scene = DataSynkInstance.Get())
+        scene->FocusElement(structure->id);
 }
 
 static void AddVisibilityActions(FeatureTable& table)

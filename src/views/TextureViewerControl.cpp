@@ -47,7 +47,7 @@ static glm::ivec2 FitTextureToWidth(const glm::ivec2& textureSize, int maxWidth)
 // Without `keepsSize`, the control is as large as its texture, but not wider than `newWidth`.
 void TextureViewerControl::SetBounds(int newTop, int newLeft, int newWidth, int newHeight)
 {
-    const glm::ivec2 textureSize(textureWidth, textureHeight);   // a copy, because ReadTextureInfo may change them
+    const glm::ivec2 textureSize(textureWidth, textureHeight);   // a copy: the main thread may change them at any time
     const bool hasTexture = textureSize.x > 0 && textureSize.y > 0;
     glm::ivec2 newSize(newWidth, newHeight);
     if (!keepsSize && hasTexture)
@@ -72,17 +72,21 @@ static const std::shared_ptr<glShader>& DepthProgram()
     return program;
 }
 
-// To convert depths to distances, the fragment shader needs the two planes with which the 3D views are drawn.
-static void UseDepthProgram()
-{
-    const GLuint program = DepthProgram()->program;
-    UseProgram(program);
-    const auto setUniform = [&](const char* nameInShader, float value) {
-        glUniform1f(glGetUniformLocation(program, nameInShader), value);
-    };
-    setUniform("zNear", NearPlane);
-    setUniform("zFar", FarPlane);
-}
+// Draws with the program for as long as this exists. To convert depths to distances, the fragment shader needs the two
+// planes with which the 3D views are drawn.
+class DrawingDepths {
+public:
+    DrawingDepths()
+    {
+        const GLuint program = DepthProgram()->program;
+        UseProgram(program);
+        glUniform1f(glGetUniformLocation(program, "zNear"), NearPlane);
+        glUniform1f(glGetUniformLocation(program, "zFar"), FarPlane);
+    }
+    ~DrawingDepths() { UseProgram(0); }
+    DrawingDepths(const DrawingDepths&) = delete;
+    DrawingDepths& operator=(const DrawingDepths&) = delete;
+};
 
 // Whether this kind of texture can be drawn on a flat box. A cube map or an array, for example, can't.
 static bool IsDrawable(const TextureInfo& info)
@@ -105,7 +109,7 @@ void TextureViewerControl::Draw()
         ShowValueUnderPointer(size);
 }
 
-// At the end, the destructors restore first the texture's own channels, and then the OpenGL state.
+// The destructors restore all that is changed here.
 void TextureViewerControl::DrawWithOptions(const glm::dvec2& size) const
 {
     const PushedAttributes attributes(GL_ALL_ATTRIB_BITS);
@@ -114,17 +118,15 @@ void TextureViewerControl::DrawWithOptions(const glm::dvec2& size) const
         shownChannel.emplace(texture, options->channel);
     const bool isBlended = !options || options->blended;
     PrepareToDrawTexture(isBlended);
-    const bool usesDepthProgram = info.isDepth && info.target == GL_TEXTURE_2D && DepthProgram()->linked;
-    if (usesDepthProgram)
-        UseDepthProgram();
+    std::optional<DrawingDepths> drawingDepths;
+    if (info.isDepth && info.target == GL_TEXTURE_2D && DepthProgram()->linked)
+        drawingDepths.emplace();
 
     glActiveTexture(GL_TEXTURE0);
     glEnable(info.target);
     glBindTexture(info.target, texture);
     DrawTextureOverBox(size);
     glBindTexture(info.target, 0);
-    if (usesDepthProgram)
-        UseProgram(0);
 }
 
 // Stretches the bound texture over a box at the control's corner. Texture coordinates (s, t) grow to the right and

@@ -33,7 +33,7 @@ VolumeSliceView::Volume VolumeSliceView::ToVolume(const ImagePointer<Pixel>& ima
             .pixelHeight = image->GetSpacing()[1] / image->GetSpacing()[0]};
 }
 
-// Returns false if the image is already shown.
+// Returns false if the image is already shown. Otherwise it will be drawn in the next frame.
 bool VolumeSliceView::ReplaceVolume(Volume newVolume, StartAt start)
 {
     MutexLock guard(viewLock);
@@ -42,6 +42,7 @@ bool VolumeSliceView::ReplaceVolume(Volume newVolume, StartAt start)
     if (newVolume.image && start == StartAt::MiddleSlice)
         slice = newVolume.size.z / 2;
     std::swap(volume, newVolume);   // the previous one is destroyed after the lock is released
+    isOutdated = true;
     return true;
 }
 
@@ -52,7 +53,6 @@ void VolumeSliceView::ShowImage(const ImagePointer<Pixel>& image, StartAt start)
     const bool isNewImage = ReplaceVolume(ToVolume<Pixel>(image), start);
     if (!isNewImage)
         return;
-    isOutdated = true;   // only now: earlier, the main thread could still draw the previous volume, and reset this
     if (IsGuiThread())
         RenderToTexture();
     RequestFrame();
@@ -97,13 +97,13 @@ void VolumeSliceView::Clear()
 // Main thread. If the slice can't be shown, the previous picture stays.
 void VolumeSliceView::RenderToTexture()
 {
-    isOutdated = false;   // first, so that a change by another thread from here on causes another call
     Volume shownVolume;
     int64_t shownSlice = 0;
     {
         MutexLock guard(viewLock);
         shownVolume = volume;
         shownSlice = slice;
+        isOutdated = false;
     }
     if (!shownVolume.values || !shownVolume.ContainsSlice(shownSlice))
         return;
@@ -121,7 +121,11 @@ void VolumeSliceView::RenderToTexture()
 // Unlike ImageViewBase::OnUpdate, this doesn't try again in every frame if a slice could not be shown.
 void VolumeSliceView::OnUpdate()
 {
-    if (isOutdated)
+    const auto needsDrawing = [this] {
+        MutexLock guard(viewLock);
+        return isOutdated;
+    };
+    if (needsDrawing())
         RenderToTexture();
 }
 
@@ -134,7 +138,10 @@ bool VolumeSliceView::CanHandle(const MouseEventArgs& event) const
 // Runs on the mouse input thread, so the picture is only drawn in the next frame.
 void VolumeSliceView::RedrawAndNotify(ViewSignal& signal, MouseEventArgs& event)
 {
-    isOutdated = true;
+    {
+        MutexLock guard(viewLock);
+        isOutdated = true;
+    }
     signal(SharedFromThisAs<ImageViewBase>());
     event.handled = true;
 }

@@ -12,6 +12,8 @@ struct RendererClipState {
     bool enabled = false;
     glm::dvec4 normal{0, 0, 1, 1};
     glm::dvec4 amount{0.5, 0.5, 0.5, 1};
+
+    bool operator==(const RendererClipState&) const = default;
 };
 
 // Settings of the ray caster. The user changes them in forms.

@@ -15,10 +15,12 @@ public:
     // Returns the first visible volume, or null. It only returns a dose if no other volume is visible.
     static std::shared_ptr<BasicVolumeTexture> FindVisibleVolume(const VolumeTexture& set);
     // Draws the result of FindVisibleVolume if `volume` is null. `viewFromScene` maps the scene to view space: that is
-    // the space that the camera sees, and in which `target` is, the point at which it looks.
+    // the space that the camera sees, and in which `target` is, the point at which it looks. `clipSpaceTransform` moves
+    // the picture within the framebuffer.
     void Render(const std::shared_ptr<FrameBufferObject>& framebuffer, const glm::dmat4& viewFromScene,
                 const std::shared_ptr<VolumeTexture>& set, std::shared_ptr<BasicVolumeTexture> volume,
-                const std::shared_ptr<Camera>& camera, const glm::dvec3& target);
+                const std::shared_ptr<Camera>& camera, const glm::dvec3& target,
+                const glm::dmat4& clipSpaceTransform = glm::dmat4(1));
 
 private:
     Relaxed<int> mode{TransferFunction};

@@ -132,9 +132,12 @@ void BasicVolumeTexture::DrawToolsPlain(const glm::dmat4& viewFromVolume)
 }
 
 // Draws the cross-sections of all meshes that belong to the set or its volumes, such as imported contours and the
-// frames around the volumes. `viewFromScene` maps the scene to the space in which is drawn.
-void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, const glm::dmat4& viewFromScene)
+// frames around the volumes. `viewFromScene` maps the scene to the space in which is drawn; it replaces the matrix of
+// the state.
+void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, const ElementShaderState& state,
+                              const glm::dmat4& viewFromScene)
 {
+    CurrentElementShaderState = state;
     const glm::dmat4 viewFromSet = viewFromScene * GetInverseModelMatrix();
     constexpr bool drawAllShown = true;
     DrawStructuresAt(viewFromSet, [&] { elementGroup->Draw(view, drawAllShown); });
@@ -143,8 +146,9 @@ void VolumeTexture::DrawTools(const std::shared_ptr<FrameBufferObject>& view, co
 }
 
 // Does the same as DrawTools, but draws the meshes as a whole and with the current shader.
-void VolumeTexture::DrawToolsPlain(const glm::dmat4& viewFromScene)
+void VolumeTexture::DrawToolsPlain(const ElementShaderState& state, const glm::dmat4& viewFromScene)
 {
+    CurrentElementShaderState = state;
     const glm::dmat4 viewFromSet = viewFromScene * GetInverseModelMatrix();
     DrawStructuresAt(viewFromSet, [&] { elementGroup->DrawPlain(); });
     for (const auto& volume : GetTextures())

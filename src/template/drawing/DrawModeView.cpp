@@ -2,6 +2,8 @@
 
 #include "gl/GLScopes.h"
 #include "gl/shaders/Shader.h"
+#include "gl/view/DrawSettings.h"
+#include "gui/input/KeyboardState.h"
 
 #include <GL/glew.h>
 #include <glm/gtc/constants.hpp>
@@ -45,7 +47,7 @@ static void DrawEraser(const glm::dvec3& centre, double radius)
 }
 
 // Main thread. Uses the current matrices and, if there is one, the current shader.
-void DrawMode::Draw(bool showEraser, const glm::dvec3& eraserCentre) const
+void DrawMode::Draw(const std::optional<glm::dvec3>& eraserCentre) const
 {
     MutexLock guard(lock);
     if (strokes.empty())
@@ -57,8 +59,13 @@ void DrawMode::Draw(bool showEraser, const glm::dvec3& eraserCentre) const
     for (const Stroke& stroke : strokes)
         if (!stroke.empty())
             DrawStroke(stroke);
-    if (showEraser)
-        DrawEraser(eraserCentre, eraseRadius);
+    if (eraserCentre)
+        DrawEraser(*eraserCentre, eraseRadius);
+}
+
+bool IsErasing(const CurrentDrawSettings& settings)
+{
+    return settings.EraseMode || (settings.DrawingMode && KeyboardState::IsHeld(Key::Shift));
 }
 
 }

@@ -253,7 +253,7 @@ TEST(DrawMode, StrokesAreDrawnInTheirColour)
     DrawMode drawing;
     for (const float x : {5.f, 20.f})
         drawing.AddPoint({x, 10, 0}, Color::Green, 3);
-    drawing.Draw(false, glm::dvec3(0));
+    drawing.Draw();
     EXPECT_EQ(screen.At(12, 10), Color::Green);
     EXPECT_EQ(screen.At(30, 10), Color::Black);
     EXPECT_EQ(glGetError(), GLenum(GL_NO_ERROR));

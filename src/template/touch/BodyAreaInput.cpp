@@ -149,10 +149,9 @@ void DrawFreehand(DrawMode& drawing, const MouseEventArgs& event, const glm::dve
                   const CurrentDrawSettings& settings)
 {
     const bool wasJustPressed = event.leftChanged;
-    const bool isErasing = settings.EraseMode || IsHeld(Key::Shift);
     if (wasJustPressed)
         drawing.BeginStroke(pointInTemplate);
-    if (isErasing)
+    if (IsErasing(settings))
         drawing.EraseTo(pointInTemplate);
     else if (!wasJustPressed)
         drawing.AddPoint(pointInTemplate, drawing.currentColor, settings.PenWidth);

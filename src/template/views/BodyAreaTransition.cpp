@@ -71,7 +71,6 @@ CurrentDrawSettings AdaptStoredSettings(const CurrentDrawSettings& stored, const
                                         const glm::dvec3& extentMm)
 {
     CurrentDrawSettings adapted = FitSliceToFreeArea(stored, extentMm);
-    adapted.TransitionCleared = false;
     for (const auto mode : MouseModes)
         adapted.*mode = current.*mode;
     return adapted;
@@ -115,21 +114,20 @@ bool BodyArea::StepClickTowards(const glm::dvec3& targetInTemplate, double maxSt
 // Called in every frame; does nothing unless such a transition is active. It ends when all three have arrived.
 void BodyArea::StepViewTransition()
 {
-    const auto current = DrawSettings();
     if (!transitionActive)
         return;
     const Transition stored = transition.Get();   // read again in each frame, because it may change on the way
+    const auto current = DrawSettings();
     const CurrentDrawSettings target = AdaptStoredSettings(stored.settings, *current, GetExtentMm());
-    current->TransitionCleared = false;   // this setting has no effect
     RequestFrame();
 
     constexpr double changePerSecond = 25;   // in millimetres, degrees, pixels or the unit of the setting
-    const double maxStep =
-        transitionImmediate ? std::numeric_limits<float>::max() : changePerSecond * Settings::FrameSeconds;
+    const bool isImmediate = transitionImmediate;
+    const double maxStep = isImmediate ? std::numeric_limits<float>::max() : changePerSecond * Settings::FrameSeconds;
     const bool hasCameraArrived = StepMainCameraTowards(stored.camera, maxStep);
     const bool hasClickArrived = StepClickTowards(stored.clickInTemplate, maxStep);
-    const bool haveSettingsArrived = StepSettingsTowards(*current, target, maxStep) || transitionImmediate;
-    if (!hasCameraArrived || !hasClickArrived || !haveSettingsArrived)
+    const bool haveSettingsArrived = StepSettingsTowards(*current, target, maxStep);
+    if (!isImmediate && !(hasCameraArrived && hasClickArrived && haveSettingsArrived))
         return;
 
     *current = target;   // including everything that is not animated

@@ -65,7 +65,6 @@ void BodyArea::DrawViews()
     UpdateMatrices();
     UpdateBoundingBox();
     UpdateCrosshairs();
-    GetElementFBO();   // creates the framebuffer for filling cross-sections, in the window's current size
     if (IsSceneCovered())
         return;
 
@@ -76,37 +75,27 @@ void BodyArea::DrawViews()
         UpdateMain2DView();
 }
 
-// Draws the main 3D view again if something in it has changed. Its picture is centred between the panels by the global
-// ClipSpaceTransform, which ViewState and Draw3DView read. Other 3D views fill their framebuffers, so it is reset.
+// Draws the main 3D view again if something in it has changed. Its picture is centred between the panels.
 void BodyArea::UpdateMain3DView()
 {
     constexpr int layers = PictureLayer3D + 1;
     const auto camera = CameraMap.FindOrMake("MainView");
     const auto view = FrameBufferObjects.Get("BodyArea3D", layers, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
-    ClipSpaceTransform = FreeAreaTransform();
-    if (view && UpdateDrawnState(drawCache->lastState3D, ViewState(*this, *view, camera.get()))) {
-        const glm::dmat4 untransformed(1);
-        const std::shared_ptr<BasicVolumeTexture> allVisibleVolumes = nullptr;
-        constexpr bool drawStructures = true, useRayCasting = true;
-        Draw3DView(view, camera, untransformed, allVisibleVolumes, drawStructures, useRayCasting);
-    }
-    ClipSpaceTransform = glm::dmat4(1);
+    const ViewState::Choices choices{.camera = camera.get(), .clipSpaceTransform = FreeAreaTransform()};
+    constexpr bool useRayCasting = true;
+    if (view && UpdateDrawnState(drawCache->lastState3D, ViewState(*this, view, choices)))
+        Draw3DView(view, camera, choices.transform, choices.singleVolume, choices.showStructures, useRayCasting,
+                   choices.clipSpaceTransform);
 }
 
-// Draws the main 2D view again if something in it has changed. The state doesn't contain the tilt by a drag with the
-// middle button. So the view is also drawn in every frame of such a drag, and once more after it.
+// Draws the main 2D view again if something in it has changed.
 void BodyArea::UpdateMain2DView()
 {
     constexpr int layers = PictureLayer2D + 1;
     const auto view = FrameBufferObjects.Get("BodyArea2D", layers, TileWidth(), TileHeight(), GL_TEXTURE_2D).lock();
-    const bool wasTilted = drawCache->wasTilted, isTilted = LastMouseEvent.Get().middleDown;
-    drawCache->wasTilted = isTilted;
-    if (!view)
-        return;
-    const Camera* const noCamera = nullptr;
-    const bool hasChanged = UpdateDrawnState(drawCache->lastState2D, ViewState(*this, *view, noCamera));
-    if (hasChanged || isTilted || wasTilted)
-        Render2DView(view);
+    const glm::dmat4 pixelsFromView = GetDrawnMatrices().PixelsFromView(DrawSettings()->StereoEyeShift) * FindTilt();
+    if (view && UpdateDrawnState(drawCache->lastState2D, ViewState(*this, view, {.transform = pixelsFromView})))
+        Render2DView(view, pixelsFromView);
 }
 
 // Replaces the last state of a view, which is null before the first call, by the current one. Returns whether the

@@ -3,8 +3,7 @@
 #include "foundation/Settings.h"
 #include "gl/shaders/ShaderManager.h"
 #include "gl/textures/FrameBufferObject.h"
-#include "gl/view/Camera.h"
-#include "gui/Projection.h"
+#include "gl/view/Orbit.h"
 #include "structures/Element.h"
 #include "template/BodyArea.h"
 #include "volume/VolumeRenderer.h"
@@ -20,13 +19,13 @@ ViewState::Volume ViewState::ReadState(const std::shared_ptr<BasicVolumeTexture>
             .hidden = volume->hidden,
             .uploaded = volume->IsUploaded(),
             .kind = volume->shaderKind,
-            .threshold = volume->threshold,
-            .band = volume->band,
-            .lower = volume->GetLower(),
-            .upper = volume->GetUpper(),
             .colour = volume->GetBaseColor(),
-            .tableVersion = volume->GetTableVersion(),
-            .modelMatrix = volume->GetModelMatrix()};
+            .modelMatrix = volume->GetModelMatrix(),
+            .values = {.threshold = volume->threshold,
+                       .band = volume->band,
+                       .lower = volume->GetLower(),
+                       .upper = volume->GetUpper(),
+                       .tableVersion = volume->GetTableVersion()}};
 }
 
 // The state of all volumes in the set, also of the hidden ones. Empty if `set` is null.
@@ -40,90 +39,55 @@ ViewState::Set ViewState::ReadState(const std::shared_ptr<VolumeTexture>& set)
     return state;
 }
 
+ViewState::RayCasting ViewState::ReadRayCasting(const BodyArea& area)
+{
+    const auto renderer = area.volumeRenderer.Get();
+    const RendererClipState clip = RendererClip.Get();
+    return {.mode = renderer ? renderer->GetMode() : 0,
+            .measuresBandFromEye = UseObliqueFlag,
+            .clip = clip.enabled ? clip : RendererClipState()};
+}
+
 // Everything that affects the picture must be stored: if something is missing, the view keeps its old picture when that
-// changes. `viewCamera` is null for a 2D view, which shows the slice through the click position.
-ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera)
-    : framebuffer(view.Framebuffer()), width(view.Width()), height(view.Height()), bodyArea(area.GetNumber()),
+// changes.
+ViewState::ViewState(const BodyArea& area, const std::shared_ptr<const FrameBufferObject>& view, const Choices& choices)
+    : framebuffer{view}, settings(*DrawSettings()), transform(choices.transform),
+      clipSpaceTransform(choices.clipSpaceTransform), eraser(area.FindEraser()), bodyArea(area.GetNumber()),
       structuresVersion(StructuresVersion), drawingVersion(area.drawing.GetVersion()),
       outlineVersion(area.roiStrokes.GetVersion()), programsVersion(ShaderListVersion + CompiledProgramCount),
       opacity(Settings::GuiOpacity), showsWireframe(WireframeMode), usesGeometryShader(UseGeometryShaders),
-      scans(ReadState(area.sceneVolume.Get())),
-      overlays(ReadState(area.overlayVolume.Get())), grid{area.GetDeformingGrid()}
+      castsRays(VolumeRenderFlag), rayCasting(ReadRayCasting(area)), scans(ReadState(area.sceneVolume.Get())),
+      overlays(ReadState(area.overlayVolume.Get())), grid{area.GetDeformingGrid()},
+      showStructures(choices.showStructures)
 {
-    settings = *DrawSettings();
     const TemplateMatrices matrices = area.GetDrawnMatrices();
     viewMatrix = matrices.viewMatrix;
     placementMatrix = matrices.placementMatrix;
-    orientation = matrices.flatPlane.orientation;
-    isStatic = true;
-    if (viewCamera)
-        StoreCamera(*viewCamera);
-    else
-        slice = area.GetClickPosition();
-    if (settings.EraseMode || settings.DrawingMode)   // the eraser is drawn at the pointer
-        eraser = area.GetHoverPosition();
-    StoreRayCasting(area);
-}
+    if (choices.singleVolume)
+        singleVolume = ReadState(choices.singleVolume);
+    // These place the main 2D view. Its `transform` contains them, and the other views don't depend on them.
+    settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;
 
-// A headset or the fly mode may move the camera at any time. Such a view is drawn again in every frame.
-void ViewState::StoreCamera(const Camera& viewCamera)
-{
-    const CameraPose pose = viewCamera.Pose();
+    if (!choices.camera) {
+        depthOfSlice = (transform * area.GetClickPosition()).z;   // where in the slice the point is makes no difference
+        return;
+    }
+    // A headset or the fly mode may move the camera at any time. Such a view is drawn again in every frame.
+    const CameraPose pose = choices.camera->Pose();
     isStatic = !pose.UseViewMatrix && !pose.UseProjectionMatrix && !pose.UseBaseMatrix && !pose.FlyMode;
-    // These values are only compared. They are stored in a matrix, because a moving camera is stored as its matrix.
-    const glm::dmat4 userValues(pose.PanX, pose.PanY, pose.Distance, pose.EyeX, pose.Yaw, pose.Pitch, pose.Roll, 0,
-                                pose.YawOffset, pose.PitchOffset, pose.RollOffset, 0, 0, 0, 0, 1);
-    cameraValues = isStatic ? userValues : viewCamera.View().ModelView;
-    clipSpaceTransform = ClipSpaceTransform;
+    cameraTransform = OrbitMatrix(pose, matrices.orbitCentre);
 }
 
-// Stores the settings of the ray casting (see RendererState.h). Add new ones to WithoutRayCasting, too.
-void ViewState::StoreRayCasting(const BodyArea& area)
-{
-    castsRays = VolumeRenderFlag;
-    measuresBandFromEye = UseObliqueFlag;
-    if (const auto renderer = area.volumeRenderer.Get())
-        rayMode = renderer->GetMode();
-    const RendererClipState clip = RendererClip.Get();
-    if (clip.enabled) {
-        clipNormal = clip.normal;
-        clipAmount = clip.amount;
-    }
-}
-
-// For a view in a form, which has some settings of its own. They replace those of the main views, so that the form's
-// view isn't drawn again when only a main view changes. `viewCamera` is null for a 2D view.
-ViewState::ViewState(const BodyArea& area, const FrameBufferObject& view, const Camera* viewCamera,
-                     const FormSettings& formSettings)
-    : ViewState(area, view, viewCamera)
-{
-    orientation = formSettings.plane;
-    showStructures = formSettings.showStructures;
-    if (formSettings.singleVolume)
-        singleVolume = ReadState(formSettings.singleVolume);
-    const bool is2D = !viewCamera;
-    if (is2D) {
-        zoom = area.placement.Get().viewScale;
-        // Only the depth of the slice matters, because these views don't follow the click position within its slice.
-        const double depthOfSlice = (orientation * slice).z;
-        slice = {0, 0, depthOfSlice, 1};
-    }
-    settings.ViewOffsetX = settings.ViewOffsetY = settings.ViewRoll = settings.ViewZoom = 0;   // of the main 2D view
-}
-
-// Sets everything that affects only the ray casting to 0. If two such states are equal, the structures that were drawn
-// for one can be used for the other. A setting that is missing here only costs time: the structures are drawn again
-// when it changes.
+// Leaves out everything that affects only the ray casting. If two such states are equal, the structures that were drawn
+// for one can be used for the other.
 ViewState ViewState::WithoutRayCasting() const
 {
     ViewState state = *this;
-    for (Volume& scan : state.scans.volumes) {
-        scan.threshold = scan.band = scan.lower = scan.upper = 0;
-        scan.tableVersion = 0;
-    }
-    state.measuresBandFromEye = false;
-    state.rayMode = 0;
-    state.clipNormal = state.clipAmount = glm::dvec4(0);
+    state.rayCasting = {};
+    for (Volume& scan : state.scans.volumes)
+        scan.values = {};
+    if (state.singleVolume)
+        state.singleVolume->values = {};
     return state;
 }
 

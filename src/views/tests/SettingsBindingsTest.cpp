@@ -27,7 +27,7 @@ TEST(SettingsBindings, UpdateDoesNotOverwriteTheUsersChange)
     RunGuiTasks();
     EXPECT_EQ(settings.Magnify2DX, 1.5f);
 
-    box->Check(false);
+    box->Check(true);
     bindings.Update();
     EXPECT_TRUE(settings.LinkStretches);
 

@@ -252,10 +252,9 @@ void BodyAreaFrame3D::DrawSlice(BodyArea& area)
         return;
 
     constexpr bool drawStructures = true;
-    const Camera* const noCamera = nullptr;
     const std::shared_ptr<BasicVolumeTexture> noSingleVolume;   // so all visible ones are drawn
     const glm::dmat4 orientation = viewMatrix.Get();
-    const ViewState state(area, *target, noCamera, {orientation, noSingleVolume, drawStructures});
+    const ViewState state(area, target, {.transform = area.GetViewMatrix(size.x, size.y, orientation)});
     const bool isUnchanged = state.IsStatic() && state == lastDrawnState;
     if (isUnchanged)
         return;
