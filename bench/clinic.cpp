@@ -121,9 +121,8 @@ Organ MakeOrgan(int number)
 {
     std::vector<Contour> contours = OrganContours(number);
     const std::vector<Slab> slabs = MakeSlabs(contours);
-    Organ organ{nullptr, MakeFullSurface(contours, slabs)};
-    ExtrudeContours(contours, slabs, glm::dmat4(1), &organ.drawn);
-    return organ;
+    return {ExtrudeContours(contours, [&](const ContourPlanes&) { return slabs; }).skin,
+            MakeFullSurface(contours, slabs)};
 }
 
 // Compares a frame with the organs with the seconds that VTK needs for it.

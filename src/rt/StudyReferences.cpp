@@ -190,7 +190,7 @@ std::shared_ptr<BasicVolumeTexture> FindBestScan(const ReferencedObjects& refere
                                                  const std::vector<std::shared_ptr<BasicVolumeTexture>>& scans)
 {
     const auto relationTo = [&](const auto& scan) { return references.RelationTo(*scan->scanIdentity); };
-    const auto best = std::ranges::min_element(scans, {}, relationTo);   // Relation begins with the best match
+    const auto best = std::ranges::min_element(scans, {}, relationTo);   // the best match has the lowest number
     return best == scans.end() ? nullptr : *best;
 }
 

@@ -100,14 +100,15 @@ bool VolumeTexture::PrepareNewVolume(BasicVolumeTexture& volume, bool hasContext
     return !hasContext || volume.UploadWithHistogram();
 }
 
-// Appends the volume, shows and selects it, and hides the others. Returns false, and changes nothing, if it is in the
-// list already. Without an OpenGL context, the next frame uploads it.
+// Appends the volume, shows and selects it, and hides the others unless it is drawn over them. Returns false, and
+// changes nothing, if it is in the list already. Without an OpenGL context, the next frame uploads it.
 bool VolumeTexture::AppendAndShow(const std::shared_ptr<BasicVolumeTexture>& volume, bool hasContext)
 {
     MutexLock guard(childLock);
     if (IndexOf(volume) >= 0)
         return false;
-    HideTexturesFrom(0);
+    if (volume->ReplacesVisibleVolumes())
+        HideTexturesFrom(0);
     volume->Show();
     Append(volume);
     SelectTexture(volume);

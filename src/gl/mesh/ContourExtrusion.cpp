@@ -354,38 +354,31 @@ void RemoveTangledPlanes(std::vector<Plane>& planes)
 
 }
 
-// ExtrudeContours finds the same planes in the same order, and expects a slab for each of them.
-ContourPlanes FindPlanes(const std::vector<Contour>& contours)
-{
-    ContourPlanes found{FindNormal(contours), {}};
-    for (const Plane& plane : SortIntoPlanes(contours, RotationToNormal(found.normal)))
-        found.heights.push_back(plane.height);
-    return found;
-}
-
-// Extrudes the contours of each plane to a slab. `slabs` has one entry for each plane that FindPlanes returns for the
-// same contours, in the same order. Empties `contours`. `skin` may be null; otherwise it receives only the visible
-// surface, for drawing.
-std::shared_ptr<ComplexObject> ExtrudeContours(std::vector<Contour>& contours, const std::vector<Slab>& slabs,
-                                               const glm::dmat4& matrix, std::shared_ptr<ComplexObject>* skin)
+// Extrudes the contours of each plane to a slab.
+ExtrudedContours ExtrudeContours(std::vector<Contour> contours,
+                                 const std::function<std::vector<Slab>(const ContourPlanes&)>& findSlabs)
 {
     // All steps work with horizontal planes. MakeMesh then rotates the result into the direction of the contours.
-    const glm::dmat4 rotation = RotationToNormal(FindNormal(contours));
-    const glm::dmat4 matrixWithRotation = matrix * rotation;
+    ContourPlanes found{.normal = FindNormal(contours), .heights = {}};
+    const glm::dmat4 rotation = RotationToNormal(found.normal);
     std::vector<Plane> planes = SortIntoPlanes(contours, rotation);
-    contours.clear();   // frees their memory for the mesh
+    contours = {};   // frees their memory for the mesh
+
+    for (const Plane& plane : planes)
+        found.heights.push_back(plane.height);
+    const std::vector<Slab> slabs = findSlabs(found);
     for (size_t i = 0; i < planes.size(); ++i) {
         planes[i].slab = slabs.at(i);
         RemoveCollinearPoints(planes[i].outlines);
     }
-    RemoveTangledPlanes(planes);   // only now: before, each plane's index had to be that of its slab
+    RemoveTangledPlanes(planes);
 
     std::vector<Prism> prisms;
     for (const Plane& plane : planes)
         prisms.emplace_back(plane.outlines, Prism::EvenOdd, plane.slab.bottom, plane.slab.top);
-    if (skin)
-        *skin = MakeMesh(MakeVisibleFaces(planes, prisms), matrixWithRotation);
-    return MakeMesh({std::move_iterator(prisms.begin()), std::move_iterator(prisms.end())}, matrixWithRotation);
+    const auto skin = MakeMesh(MakeVisibleFaces(planes, prisms), rotation);
+    return {.slabs = MakeMesh({std::move_iterator(prisms.begin()), std::move_iterator(prisms.end())}, rotation),
+            .skin = skin};
 }
 
 }

@@ -12,6 +12,7 @@ namespace osmara {
 class PlanDose : public SeriesVolume {
 public:
     PlanDose() : SeriesVolume("RT Dose Objects") {}
+    bool ReplacesVisibleVolumes() const override { return false; }
 
     // Histograms will count the voxels of this scan. Call this before the dose is added to the scene.
     void SetSamplingGrid(const BasicVolumeTexture& scan);

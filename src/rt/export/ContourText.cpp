@@ -55,15 +55,14 @@ std::vector<bool> FindRepeatedPoints(const std::vector<glm::dvec3>& points)
 // neighbours. Points that occur twice are dropped last, and the ends of an open line never.
 class PointDropper {
 public:
-    // The points must outlive this object.
-    PointDropper(const std::vector<glm::dvec3>& contour, bool isClosedContour)
-        : points(contour), isClosed(isClosedContour), isRepeated(FindRepeatedPoints(contour))
+    PointDropper(std::vector<glm::dvec3> contour, bool isClosedContour)
+        : points(std::move(contour)), isClosed(isClosedContour), isRepeated(FindRepeatedPoints(points))
     {
         const size_t count = points.size();
-        for (size_t i = 0; i < count; ++i) {
+        for (size_t i = 0; i < count; ++i)
             corners.push_back({.before = (i + count - 1) % count, .after = (i + 1) % count});
-            UpdateArea(i);
-        }
+        for (size_t i = 0; i < count; ++i)
+            AddCandidate(i);
     }
 
     // Returns the dropped point. There must still be one that may be dropped.
@@ -78,8 +77,10 @@ public:
         // The points on both sides become neighbours, so their triangles change.
         corners[corner.before].after = corner.after;
         corners[corner.after].before = corner.before;
-        UpdateArea(corner.before);
-        UpdateArea(corner.after);
+        for (const size_t neighbour : {corner.before, corner.after}) {
+            candidates.erase({corners[neighbour].area, neighbour});
+            AddCandidate(neighbour);
+        }
         return points[index];
     }
 
@@ -112,17 +113,15 @@ private:
 
     bool IsEndOfLine(size_t index) const { return !isClosed && (index == 0 || index + 1 == points.size()); }
 
-    // Call this for a new point, and when a point has got another neighbour.
-    void UpdateArea(size_t index)
+    // Measures the point's triangle, and adds the point to the candidates, where it must not be yet.
+    void AddCandidate(size_t index)
     {
-        double& area = corners[index].area;
-        candidates.erase({area, index});   // finds the point by its former area; a new point is not there yet
-        area = MeasureArea(index);
+        corners[index].area = MeasureArea(index);
         if (!IsEndOfLine(index))
-            candidates.emplace(area, index);
+            candidates.emplace(corners[index].area, index);
     }
 
-    const std::vector<glm::dvec3>& points;
+    const std::vector<glm::dvec3> points;
     const bool isClosed;
     const std::vector<bool> isRepeated;
     std::vector<Corner> corners;                      // one for each point

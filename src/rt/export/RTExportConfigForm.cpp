@@ -306,10 +306,12 @@ void RTExportConfigForm::ConfirmAndWrite(const Export& content, const String& pa
     String warnings = content->warnings;
     if (FileExists(path))
         warnings += "\nThe file exists already, and would be overwritten.";
-    const bool mustAsk = !warnings.empty();
-    const auto write = [form = Self(), content, path, mustAsk] { form->WriteFile(content, path, mustAsk); };
-    if (!mustAsk)
-        return write();
+    if (warnings.empty())
+        return WriteFile(content, path, SuccessMessage::Always);
+    // The question contains the path, so a plain success needs no further message.
+    const auto write = [form = Self(), content, path] {
+        form->WriteFile(content, path, SuccessMessage::OnlyWithNotes);
+    };
     const auto writeAfterYes = [write](int answer) {   // on the mouse input thread
         if (answer == YesAnswer)
             RunOnGuiThread("RTExportConfigForm::OnButtonSave", write);
@@ -364,9 +366,8 @@ ExportResult WriteIntoStudy(const StructureSetExport& content, const String& pat
 
 }
 
-// Hides the form, and writes the file on a thread of its own. `wasPathConfirmed` means that ConfirmAndWrite has asked a
-// question that contains the path, and the user has answered "Yes". A plain success then needs no message.
-void RTExportConfigForm::WriteFile(const Export& content, const String& path, bool wasPathConfirmed)
+// Hides the form, and writes the file on a thread of its own. Then reports on the main thread how that went.
+void RTExportConfigForm::WriteFile(const Export& content, const String& path, SuccessMessage successMessage)
 {
     Hide();
     RunSaving("RTExportConfigForm::OnButtonSave", [=, form = Self(), ticket = SceneTicket()] {
@@ -375,7 +376,7 @@ void RTExportConfigForm::WriteFile(const Export& content, const String& path, bo
         PostToGuiThread("RTExportConfigForm::OnSaved", [=] {
             if (!result.problem.empty())
                 form->ReopenAfterFailure(result.problem, ticket);
-            else if (!wasPathConfirmed || !result.notes.empty())
+            else if (successMessage == SuccessMessage::Always || !result.notes.empty())
                 ReportSuccess(path, result.notes);
         });
     });

@@ -54,7 +54,8 @@ private:
 
     std::vector<std::shared_ptr<Element>> GetTickedStructures() const;
     void ConfirmAndWrite(const Export& content, const String& path);   // asks the user once about all doubtful points
-    void WriteFile(const Export& content, const String& path, bool wasPathConfirmed);
+    enum class SuccessMessage { Always, OnlyWithNotes };
+    void WriteFile(const Export& content, const String& path, SuccessMessage successMessage);
     void ReopenAfterFailure(const String& problem, const SceneTicket& ticket);
 
     const std::shared_ptr<VerticalControlGroup> list;

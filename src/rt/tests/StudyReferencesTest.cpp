@@ -497,6 +497,22 @@ TEST_F(PlanTest, RemovingTheScanCancelsTheImportOfItsFurtherDoses)
     EXPECT_EQ(set->Count(), countBefore) << "one dose more, and one scan less";
 }
 
+TEST_F(PlanTest, ScanThatIsHiddenWhileADoseIsLoadedStaysHidden)
+{
+    const auto set = scene->GetVolumeTexture();
+    set->ClearTextures();
+    const boost::signals2::scoped_connection hiding = GroupChanged.connect([&](auto) {
+        const bool isDoseMissing = set->Count() == 1;   // it gets its frame before it joins the scene
+        if (isDoseMissing)
+            set->GetTexture(0)->Hide();
+    });
+    RTImport::PromptCallback("Load Images and Doses Only", Read(Write(MakeSmallPhantom())), ImportMode::Append);
+    FinishTasks();
+    ASSERT_EQ(set->Count(), 2u);
+    EXPECT_TRUE(Volume(0)->hidden);
+    EXPECT_FALSE(Volume(1)->hidden);
+}
+
 // Only scans can show what a dose or a structure belongs to.
 TEST_F(PlanTest, PlanWithoutScansSaysNothingAboutItsDoses)
 {
