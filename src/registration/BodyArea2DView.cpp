@@ -87,16 +87,14 @@ MouseEventArgs BodyArea2DView::ToTemplateEvent(MouseEventArgs event) const
 }
 
 // Passes the event to a mouse handler of the body area, with the point of the slice under the mouse as its position.
-void BodyArea2DView::Forward(MouseEventArgs& event, void (BodyArea::*handler)(const SliceView&, MouseEventArgs&))
+void BodyArea2DView::Forward(MouseEventArgs& event, BodyArea::Handler2D handler)
 {
     const auto area = GetOpenBodyArea();
     const auto picture = FindFrameBufferObject(framebufferName).lock();
     if (!area || !picture || event.handled)
         return;
-    MouseEventArgs eventOnSlice = ToTemplateEvent(event);
     const SliceView view{.picture = picture, .step = plane.Normal(), .picksStructures = AcceptsTools()};
-    (*area.*handler)(view, eventOnSlice);
-    event.handled = eventOnSlice.handled;
+    event.handled = area->HandleMouse2D(handler, view, ToTemplateEvent(event));
 }
 
 // BodyArea3DView renders less often while the user works in the 2D views.

@@ -41,7 +41,7 @@ protected:
 private:
     glm::dvec3 FindPointUnder(const glm::dvec2& positionInGui) const;
     void DrawPicture(const FrameBufferObject& picture) const override;
-    void Forward(MouseEventArgs& event, void (BodyArea::*handler)(const SliceView&, MouseEventArgs&));
+    void Forward(MouseEventArgs& event, bool (BodyArea::*handler)(const SliceView&, const MouseEventArgs&));
 };
 
 }

@@ -100,14 +100,11 @@ MouseEventArgs BodyArea3DView::ToWindowEvent(MouseEventArgs event) const
 }
 
 // Passes the event to a mouse handler of the body area, as if this view filled the window.
-void BodyArea3DView::Forward(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool))
+void BodyArea3DView::Forward(MouseEventArgs& event, BodyArea::Handler3D handler)
 {
     const auto area = GetOpenBodyArea();
-    if (!area || event.handled)
-        return;
-    MouseEventArgs eventInWindow = ToWindowEvent(event);
-    (*area.*handler)(eventInWindow, AcceptsTools());
-    event.handled = eventInWindow.handled;
+    if (area && !event.handled)
+        event.handled = area->HandleMouse3D(handler, ToWindowEvent(event), AcceptsTools());
 }
 
 void BodyArea3DView::OnMouseMove(MouseEventArgs& event)

@@ -43,7 +43,7 @@ private:
     glm::dvec2 GetPictureSize() const;
     glm::dvec2 GetPictureCorner() const;
     void DrawPicture(const FrameBufferObject& picture) const override;
-    void Forward(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool));
+    void Forward(MouseEventArgs& event, bool (BodyArea::*handler)(const MouseEventArgs&, bool));
 
     RenderPause pause;   // only used on the main thread
 };

@@ -188,7 +188,7 @@ MouseEventArgs TextureViewerControl::ToWindow(MouseEventArgs event, const glm::d
 
 // Lets the user work in a displayed picture of the 3D view as in that view itself, by calling the view's mouse handler
 // for the same point. Does this for all textures, because the control doesn't know which one is that picture.
-void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*handler)(MouseEventArgs&, bool)) const
+void TextureViewerControl::PassTo3DView(MouseEventArgs& event, BodyArea::Handler3D handler) const
 {
     const auto scene = DataSynkInstance.Get();
     const auto view = scene ? scene->GetBodyArea() : nullptr;
@@ -197,10 +197,8 @@ void TextureViewerControl::PassTo3DView(MouseEventArgs& event, void (BodyArea::*
     const bool isVisible = hasTexture && shownSize.x > 0 && shownSize.y > 0;
     if (!view || event.handled || !isVisible)
         return;
-    MouseEventArgs eventInWindow = ToWindow(event, shownSize);
-    constexpr bool enabled = true;   // the handler may pick structures
-    (*view.*handler)(eventInWindow, enabled);
-    event.handled = eventInWindow.handled;
+    constexpr bool picksStructures = true;
+    event.handled = view->HandleMouse3D(handler, ToWindow(event, shownSize), picksStructures);
 }
 
 void TextureViewerControl::OnLeftClick(MouseEventArgs& event)

@@ -6,20 +6,16 @@
 
 namespace osmara {
 
-void OnCameraDrag(Camera& camera, MouseEventArgs& event)
+void OnCameraDrag(Camera& camera, double dx, double dy)
 {
     const bool pans = KeyboardState::IsHeld(Key::Shift) && KeyboardState::IsHeld(Key::Ctrl);
-    camera.Drag(event.dx, event.dy, pans ? Camera::DragMode::Pan : Camera::DragMode::Orbit);
-    event.handled = true;
+    camera.Drag(dx, dy, pans ? Camera::DragMode::Pan : Camera::DragMode::Orbit);
 }
 
-void OnCameraWheel(Camera& camera, MouseEventArgs& event)
+void OnCameraWheel(Camera& camera, double steps)
 {
-    if (event.handled)
-        return;
     const bool isSlow = KeyboardState::IsHeld(Key::Shift);
-    camera.Wheel(event.wheel, isSlow);
-    event.handled = true;
+    camera.Wheel(steps, isSlow);
 }
 
 // Called once a frame. The camera moves as long as one of these keys is held.

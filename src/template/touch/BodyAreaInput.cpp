@@ -36,14 +36,10 @@ bool IsModifierHeld()
     return IsHeld(Key::Shift) || IsHeld(Key::Ctrl) || IsHeld(Key::Alt);
 }
 
-// Whether the mouse is over the main 2D view, and not over a form or another control. Always false for a slice in the
-// headset, which has a picture of its own.
-bool IsMouseOnMainView(const SliceView& view)
+bool IsMouseOverControl()   // a form, for example, and not the scene
 {
     const auto hoveredControl = Control::GetHoveredControl();
-    const bool isOverOtherControl = hoveredControl && hoveredControl != RootControl.Get();
-    const bool isMainView = !view.picture || view.picture->name == "BodyArea2D";   // the framebuffer of DrawViews
-    return !isOverOtherControl && isMainView;
+    return hoveredControl && hoveredControl != RootControl.Get();
 }
 
 void ClearSelectionAndCursor()
@@ -63,6 +59,12 @@ MouseEventArgs WithPosition(MouseEventArgs event, const glm::dvec4& position)
     event.y = position.y;
     event.z = position.z;
     return event;
+}
+
+// Converts the event's position from view space to template space.
+MouseEventArgs ToTemplate(const BodyArea& area, const MouseEventArgs& eventInView)
+{
+    return WithPosition(eventInView, area.GetDrawnMatrices().ToTemplate(PositionOf(eventInView)));
 }
 
 bool IsInsideBox(const glm::dvec3& point, const glm::dvec3& extent)
@@ -106,26 +108,36 @@ void SelectPicked(const std::vector<std::shared_ptr<Element>>& picked)
         ElementManager::Select(picked.front(), AsSelectedText, SendSignal);
 }
 
-// Selects the clicked structures, the most likely one first, and notifies that one.
-void SelectClicked(const ElementGroup::Elements& picked, MouseEventArgs& event,
-                   void (Element::*notifyClicked)(MouseEventArgs&))
+// Notifies a structure of an event, and returns whether it has used the event.
+using NotifyFunction = void (Element::*)(MouseEventArgs&);
+bool Notify(Element& structure, NotifyFunction notify, MouseEventArgs event)
 {
-    if (picked.empty())
-        return;
-    SelectPicked(picked);
-    (*picked.front().*notifyClicked)(event);
+    event.handled = false;
+    (structure.*notify)(event);
+    return event.handled;
 }
 
-// Selects the structures under the pointer, the most likely one first, and notifies that one.
-void SelectHovered(const ElementGroup::Elements& picked, MouseEventArgs& event)
+// Selects the clicked structures, the most likely one first, and notifies that one. Returns whether it has used the
+// click.
+bool SelectClicked(const ElementGroup::Elements& picked, NotifyFunction notify, const MouseEventArgs& event)
 {
     if (picked.empty())
-        return;
+        return false;
+    SelectPicked(picked);
+    return Notify(*picked.front(), notify, event);
+}
+
+// Selects the structures under the pointer, the most likely one first, and notifies that one. Returns whether it has
+// used the event.
+bool SelectHovered(const ElementGroup::Elements& picked, const MouseEventArgs& event)
+{
+    if (picked.empty())
+        return false;
     const auto& mostLikely = picked.front();
     const bool isSelectedAlready = AreExactlySelected(HighlightMultipleFlag ? picked : std::vector{mostLikely});
     if (!isSelectedAlready)
         SelectPicked(picked);
-    mostLikely->NotifyHovered(event);
+    return Notify(*mostLikely, &Element::NotifyHovered, event);
 }
 
 // Whether a drag with the left button draws: an outline of a region of interest, or free-hand.
@@ -135,9 +147,10 @@ bool IsAnyDrawingModeOn(const CurrentDrawSettings& settings)
 }
 
 // The press of the button begins the outline, and each further event of the drag continues it.
-void DrawOutline(DrawMode& outline, const MouseEventArgs& event, const glm::dvec4& pointInTemplate)
+void DrawOutline(DrawMode& outline, const MouseEventArgs& eventInTemplate)
 {
-    const bool wasJustPressed = event.leftChanged;
+    const glm::dvec4 pointInTemplate = PositionOf(eventInTemplate);
+    const bool wasJustPressed = eventInTemplate.leftChanged;
     if (wasJustPressed)
         outline.BeginStroke(pointInTemplate);
     else
@@ -145,10 +158,10 @@ void DrawOutline(DrawMode& outline, const MouseEventArgs& event, const glm::dvec
 }
 
 // The press of the button begins a stroke, and each further event of the drag continues it. The eraser works at once.
-void DrawFreehand(DrawMode& drawing, const MouseEventArgs& event, const glm::dvec4& pointInTemplate,
-                  const CurrentDrawSettings& settings)
+void DrawFreehand(DrawMode& drawing, const MouseEventArgs& eventInTemplate, const CurrentDrawSettings& settings)
 {
-    const bool wasJustPressed = event.leftChanged;
+    const glm::dvec4 pointInTemplate = PositionOf(eventInTemplate);
+    const bool wasJustPressed = eventInTemplate.leftChanged;
     if (wasJustPressed)
         drawing.BeginStroke(pointInTemplate);
     if (IsErasing(settings))
@@ -176,7 +189,7 @@ WheelAction ChooseWheelAction(const SliceView& view, const CurrentDrawSettings& 
     if (view.picksStructures && IsHeld(Key::Ctrl))
         return WheelAction::Rotate;
     if (view.picksStructures && settings.WheelStepsSlices)
-        return view.pagesBySlices ? WheelAction::PageThroughSlices : WheelAction::MoveSlice;
+        return view.isMainView ? WheelAction::PageThroughSlices : WheelAction::MoveSlice;
     if (view.picksStructures && settings.Show2DView && wheelStep != 0)
         return WheelAction::Zoom;
     return settings.Show2DView ? WheelAction::None : WheelAction::MoveSliceAndClearCaption;
@@ -205,32 +218,21 @@ void ZoomMainView(bool zoomIn)
 
 // --- Both views
 
-// Moves the slices of all planes to the point, if there is something to show. The views aren't centred on it yet.
-void BodyArea::MoveSlicesIfInside(const glm::dvec4& positionInView)
+// These two call each mouse handler. The left button may be released over another view, or after the drawing mode was
+// switched off. So whichever view gets the next event, the stroke ends first. An event that ends an outline is used up.
+
+bool BodyArea::HandleMouse2D(Handler2D handler, const SliceView& view, const MouseEventArgs& event)
 {
-    if (IsInTemplateOrScan(*this, positionInView))
-        SetClickWithoutCentring(positionInView);
+    return EndReleasedStroke(view.device, event) || (this->*handler)(view, event);
 }
 
-// Handles a click or drag in a drawing mode. Does nothing if the left button isn't pressed, or while another input
-// device has the drawing lock, because it draws. EndReleasedStroke ends the stroke, and releases the lock.
-void BodyArea::DrawOrErase(DrawingLock::Device device, const MouseEventArgs& event, const glm::dvec4& pointInTemplate,
-                           const CurrentDrawSettings& settings)
+bool BodyArea::HandleMouse3D(Handler3D handler, const MouseEventArgs& event, bool picksStructures)
 {
-    if (!IsAnyDrawingModeOn(settings) || !event.leftDown)
-        return;
-    const bool hasLock = drawingLock.TryAcquire(device);
-    if (!hasLock)
-        return;
-    if (settings.RoiDrawMode)
-        DrawOutline(roiStrokes, event, pointInTemplate);
-    else
-        DrawFreehand(drawing, event, pointInTemplate, settings);
+    return EndReleasedStroke(DrawingLock::Mouse, event) || (this->*handler)(event, picksStructures);
 }
 
 // Ends the stroke that DrawOrErase has begun, once the button is released, and makes a region of interest from a new
-// outline. Returns whether there was one. Nearly all mouse handlers call this first, because the button may be released
-// over another view, or after the drawing mode was switched off.
+// outline. Returns whether there was one.
 bool BodyArea::EndReleasedStroke(DrawingLock::Device device, const MouseEventArgs& event)
 {
     if (event.leftDown)
@@ -247,31 +249,52 @@ bool BodyArea::EndReleasedStroke(DrawingLock::Device device, const MouseEventArg
     return hasOutline;
 }
 
-// Notifies the tools of a position, and returns whether one of them has used the event. Each tool that does so sets
-// `event.handled`, which the next ones can see. While one input device draws or deforms, it has the drawing lock, and
-// the tools aren't notified of the others. EndReleasedStroke releases the lock.
-bool BodyArea::NotifyTools(DrawingLock::Device device, MouseEventArgs& event, const glm::dvec4& positionInView)
+// Draws while the left button is pressed, if a drawing mode is on. Does nothing while another input device has the
+// drawing lock, because it draws.
+void BodyArea::DrawOrErase(DrawingLock::Device device, const MouseEventArgs& eventInTemplate,
+                           const CurrentDrawSettings& settings)
+{
+    if (!IsAnyDrawingModeOn(settings) || !eventInTemplate.leftDown)
+        return;
+    const bool hasLock = drawingLock.TryAcquire(device);   // until EndReleasedStroke
+    if (!hasLock)
+        return;
+    if (settings.RoiDrawMode)
+        DrawOutline(roiStrokes, eventInTemplate);
+    else
+        DrawFreehand(drawing, eventInTemplate, settings);
+}
+
+// Notifies the tools of a position, and returns whether one of them has used the event. `isUsedElsewhere` says whether
+// a structure or a drawing has used it: the tools then see this in `handled`, and leave the event alone. While one
+// input device draws or deforms, it has the drawing lock, and the tools aren't notified of the others.
+bool BodyArea::NotifyTools(DrawingLock::Device device, MouseEventArgs event, const glm::dvec4& positionInView,
+                           bool isUsedElsewhere)
 {
     const auto scene = DataSynkInstance.Get();
     if (!scene || !drawingLock.IsFreeFor(device))
         return false;
-    const bool wasHandledBefore = event.handled;
+    event.handled = isUsedElsewhere;
     scene->ToolPositionSignal(event, positionInView);
     scene->SmudgePositionSignal(event, positionInView);   // last: "Smudge Tool" must know whether another one was used
-    const bool isDragHandled = event.handled && event.leftDown;
-    if (isDragHandled)
-        drawingLock.TryAcquire(device);   // until the button is released
-    return event.handled && !wasHandledBefore;
+    const bool isDragUsed = event.handled && event.leftDown;
+    if (isDragUsed)
+        drawingLock.TryAcquire(device);   // until EndReleasedStroke
+    return event.handled && !isUsedElsewhere;
+}
+
+// Moves the slices of all planes to the point, if there is something to show. The views aren't centred on it yet.
+void BodyArea::MoveSlicesIfInside(const glm::dvec4& positionInView)
+{
+    if (IsInTemplateOrScan(*this, positionInView))
+        SetClickWithoutCentring(positionInView);
 }
 
 // --- 2D
 //
-// The position of these events is a point of the slice, in view space. The handlers also run for the slices in forms
-// and in the headset. Forms switch `picksStructures` off for slices whose structures can't be clicked.
-//
-// Structures and tools get a copy of the event, `eventInTemplate`, whose position is in template space. When one of
-// them has used the event, it sets `handled`, and the others then leave the event alone. In the end, this is copied
-// back.
+// The position of these events is a point of the slice, in view space. Structures, drawings and tools get a copy of the
+// event, `eventInTemplate`, whose position is in template space. The handlers also run for the slices in forms and in
+// the headset. Forms switch `picksStructures` off for slices whose structures can't be clicked.
 
 // Returns the structures under the pointer, the most likely one first.
 ElementGroup::Elements BodyArea::PickAt2D(const SliceView& view, const MouseEventArgs& eventInTemplate) const
@@ -284,228 +307,180 @@ ElementGroup::Elements BodyArea::PickAt2D(const SliceView& view, const MouseEven
 // Moves the slices of all planes to the clicked point. The views aren't centred on it yet.
 void BodyArea::MoveSlicesToClick2D(const MouseEventArgs& event)
 {
-    const glm::dvec4 positionInView = PositionOf(event);
-    MoveSlicesIfInside(positionInView);
-    SetHoverPosition(positionInView);
-    if (!event.handled)
-        transitionActive = false;   // otherwise the animation to a preset would move the views on
+    MoveSlicesIfInside(PositionOf(event));
+    SetHoverPosition(PositionOf(event));
+    transitionActive = false;   // otherwise the animation to a preset would move the views on
 }
 
-// Passes a click to the structure under the pointer, and then to the tools, which see in `handled` whether the
-// structure has used it. Returns whether a tool has. While the user outlines a region, clicks are not for the
-// structures, unless a modifier key is held.
-bool BodyArea::NotifyLeftClicked2D(const SliceView& view, MouseEventArgs& event)
+// Passes a click to the structure under the pointer, and returns whether it is used up. While the user outlines a
+// region, clicks are not for the structures, unless a modifier key is held.
+bool BodyArea::ClickStructure2D(const SliceView& view, const MouseEventArgs& eventInTemplate) const
 {
-    const glm::dvec4 positionInView = PositionOf(event);
-    MouseEventArgs eventInTemplate = WithPosition(event, GetDrawnMatrices().ToTemplate(positionInView));
-    EndReleasedStroke(view.device, event);
     const bool isOutlining = GetSettings().RoiDrawMode && !IsModifierHeld();
-    if (isOutlining)
-        eventInTemplate.handled = true;
-    else
-        SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyLeftClicked);
+    const bool isUsed =
+        isOutlining || SelectClicked(PickAt2D(view, eventInTemplate), &Element::NotifyLeftClicked, eventInTemplate);
     ClearSelectionAndCursor();   // the structure is selected again as soon as the pointer moves
-    ClickCaption.Set({});        // before the tools are notified, which may set a new one
-    const bool wasUsedByTool = NotifyTools(view.device, eventInTemplate, positionInView);
-    event.handled = eventInTemplate.handled;
-    return wasUsedByTool;
+    return isUsed;
 }
 
 // Moves the slices of all planes to the clicked point, and notifies the structure there and the tools. The views are
 // centred on the point last, because the tools need the matrices with which it was computed. If a tool has used the
 // click, the views stay where they are: the user may click another point next, for example to measure a distance.
-void BodyArea::OnLeftClick2D(const SliceView& view, MouseEventArgs& event)
+bool BodyArea::OnLeftClick2D(const SliceView& view, const MouseEventArgs& event)
 {
     MoveSlicesToClick2D(event);
-    bool wasUsedByTool = false;
-    if (!event.handled && view.picksStructures)
-        wasUsedByTool = NotifyLeftClicked2D(view, event);
-    if (!wasUsedByTool)
+    bool isUsedByStructure = false, isUsedByTool = false;
+    if (view.picksStructures) {
+        const MouseEventArgs eventInTemplate = ToTemplate(*this, event);
+        isUsedByStructure = ClickStructure2D(view, eventInTemplate);
+        ClickCaption.Set({});   // before the tools are notified, which may set a new one
+        isUsedByTool = NotifyTools(view.device, eventInTemplate, PositionOf(event), isUsedByStructure);
+    }
+    if (!isUsedByTool)
         CentreOnClickIfTracking();
+    return isUsedByStructure || isUsedByTool;
 }
 
-// Lets the structure under the pointer open its menu.
-void BodyArea::NotifyRightClicked2D(const SliceView& view, MouseEventArgs& event) const
-{
-    MouseEventArgs eventInTemplate = WithPosition(event, GetDrawnMatrices().ToTemplate(PositionOf(event)));
-    SelectClicked(PickAt2D(view, eventInTemplate), eventInTemplate, &Element::NotifyRightClicked);
-    const bool isMenuOpen = CurrentPopup.Get() != nullptr;
-    if (!isMenuOpen)   // the structure of an open menu stays selected
-        ClearSelectionAndCursor();
-    event.handled = eventInTemplate.handled;
-}
-
-// Moves the slices of all planes to the clicked point, and opens the menu of the structure there.
-void BodyArea::OnRightClick2D(const SliceView& view, MouseEventArgs& event)
+// Moves the slices of all planes to the clicked point, and lets the structure there open its menu. It stays selected as
+// long as the menu is open.
+bool BodyArea::OnRightClick2D(const SliceView& view, const MouseEventArgs& event)
 {
     MoveSlicesToClick2D(event);
-    if (!event.handled && view.picksStructures)
-        NotifyRightClicked2D(view, event);
+    bool isMenuOpen = false;
+    if (view.picksStructures) {
+        const MouseEventArgs eventInTemplate = ToTemplate(*this, event);
+        isMenuOpen = SelectClicked(PickAt2D(view, eventInTemplate), &Element::NotifyRightClicked, eventInTemplate);
+        if (!isMenuOpen)
+            ClearSelectionAndCursor();
+    }
     CentreOnClickIfTracking();   // last, because the menu needs the matrices with which the point was computed
+    return isMenuOpen;
 }
 
 // Draws if a drawing mode is on, and notifies the tools. Returns whether the drag was used for one of these.
 bool BodyArea::DrawOrUseTools2D(const SliceView& view, const MouseEventArgs& event)
 {
-    const glm::dvec4 positionInView = PositionOf(event);
-    const glm::dvec4 pointInTemplate = GetDrawnMatrices().ToTemplate(positionInView);
-    EndReleasedStroke(view.device, event);
+    const MouseEventArgs eventInTemplate = ToTemplate(*this, event);
     const CurrentDrawSettings settings = GetSettings();
-    DrawOrErase(view.device, event, pointInTemplate, settings);
+    DrawOrErase(view.device, eventInTemplate, settings);
     const bool isDrawing = IsAnyDrawingModeOn(settings);
     if (isDrawing)
         ElementManager::ClearSelection(SendSignal);
-
-    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
-    eventInTemplate.handled = isDrawing;
-    NotifyTools(view.device, eventInTemplate, positionInView);
-    return eventInTemplate.handled;
+    const bool isUsedByTool = NotifyTools(view.device, eventInTemplate, PositionOf(event), isDrawing);
+    return isDrawing || isUsedByTool;
 }
 
 // A drag draws, moves a tool, or pans the main view. If it does none of these, the slices of the other planes follow
 // the pointer.
-void BodyArea::OnLeftDrag2D(const SliceView& view, MouseEventArgs& event)
+bool BodyArea::OnLeftDrag2D(const SliceView& view, const MouseEventArgs& event)
 {
-    const glm::dvec4 positionInView = PositionOf(event);
-    SetHoverPosition(positionInView);
-    if (event.handled)
-        return;
+    SetHoverPosition(PositionOf(event));
     transitionActive = false;   // otherwise the animation to a preset would move the views on
-    if (view.picksStructures) {
-        event.handled = DrawOrUseTools2D(view, event);
-        const bool pansView = !event.handled && GetSettings().Show2DView && IsMouseOnMainView(view);
-        if (pansView) {
-            PanMainView(event);
-            event.handled = true;
-        }
+    if (view.picksStructures && DrawOrUseTools2D(view, event))
+        return true;
+    if (view.isMainView && !IsMouseOverControl()) {
+        PanMainView(event);
+        return true;
     }
-    if (event.handled)
-        return;
-
-    MoveSlicesIfInside(positionInView);
+    MoveSlicesIfInside(PositionOf(event));
     const bool isEndOfDrag = !event.leftDown;
     if (isEndOfDrag)   // not earlier: the picture would move under the pointer
         CentreOnClickIfTracking();
+    return false;
 }
 
-// Tilts the slice in space, by turning the camera "Camera2D". The user drags the picture, so the camera turns the other
-// way. OnMouseMove2D resets the camera when the button is released.
-void BodyArea::OnMiddleDrag2D(const SliceView&, MouseEventArgs& event)
+// Tilts the slice in space until the button is released, by turning the camera "Camera2D". The user drags the picture,
+// so the camera turns the other way.
+bool BodyArea::OnMiddleDrag2D(const SliceView&, const MouseEventArgs& event)
 {
     const auto camera = CameraMap.Find("Camera2D");
-    if (event.handled || !camera)
-        return;
-    MouseEventArgs oppositeDrag = event;
-    oppositeDrag.dx = -event.dx;
-    oppositeDrag.dy = -event.dy;
-    OnCameraDrag(*camera, oppositeDrag);
-    event.handled = oppositeDrag.handled;
+    if (!camera)
+        return false;
+    if (event.middleDown)
+        OnCameraDrag(*camera, -event.dx, -event.dy);
+    else
+        camera->Reset();
+    return true;
 }
 
 // Goes through the slices, one for each event with a vertical movement. While the 3D view is shown, a drag with the
 // right button turns that instead.
-void BodyArea::OnRightDrag2D(const SliceView& view, MouseEventArgs& event)
+bool BodyArea::OnRightDrag2D(const SliceView& view, const MouseEventArgs& event)
 {
     SetHoverPosition(PositionOf(event));
-    if (event.handled || GetSettings().Show3DView || event.dy == 0)
-        return;
+    if (GetSettings().Show3DView || event.dy == 0)
+        return false;
     MoveClickPosition(event.dy > 0 ? view.step : -view.step);
     ClickCaption.Set({});
-    event.handled = true;
+    return true;
 }
 
-// Selects the structure under the pointer, and notifies it. The structure then marks the event as handled. If there is
-// none, the selection is cleared.
-void BodyArea::UpdateHoveredStructure2D(const SliceView& view, MouseEventArgs& eventInTemplate) const
+// Selects the structure under the pointer, and returns whether it has used the event. If not, nothing stays selected.
+bool BodyArea::HoverStructure2D(const SliceView& view, const MouseEventArgs& eventInTemplate) const
 {
-    // In the headset, a click ends with this event. It is meant for the tools, but a structure would handle it first.
+    // In the headset, a click ends with this event. It is meant for the tools, but a structure would use it first.
     const bool isForTools = eventInTemplate.type == MouseEventArgs::LeftReleased;
-    if (!isForTools)
-        SelectHovered(PickAt2D(view, eventInTemplate), eventInTemplate);
-    SetCursorShape(ArrowCursor);
-    if (!eventInTemplate.handled)
+    const bool isUsed = !isForTools && SelectHovered(PickAt2D(view, eventInTemplate), eventInTemplate);
+    if (!isUsed)
         ElementManager::ClearSelection(SendSignal);
+    return isUsed;
 }
 
-// Draws in a drawing mode, or else selects the structure under the pointer. The tools are notified in both cases.
-void BodyArea::Hover2D(const SliceView& view, MouseEventArgs& event)
-{
-    const glm::dvec4 positionInView = PositionOf(event);
-    const glm::dvec4 pointInTemplate = GetDrawnMatrices().ToTemplate(positionInView);
-    const bool hasFinishedOutline = EndReleasedStroke(view.device, event);
-    const CurrentDrawSettings settings = GetSettings();
-    DrawOrErase(view.device, event, pointInTemplate, settings);   // begins a stroke if the button was just pressed
-
-    MouseEventArgs eventInTemplate = WithPosition(event, pointInTemplate);
-    eventInTemplate.handled = hasFinishedOutline || settings.DrawingMode;
-    if (eventInTemplate.handled)
-        SetCursorShape(ArrowCursor);
-    else
-        UpdateHoveredStructure2D(view, eventInTemplate);
-    NotifyTools(view.device, eventInTemplate, positionInView);
-    event.handled = eventInTemplate.handled;
-}
-
-// Also gets the press of a button, which counts as a movement.
-void BodyArea::OnMouseMove2D(const SliceView& view, MouseEventArgs& event)
+// Draws in a drawing mode, or else selects the structure under the pointer. The tools are notified in both cases. Also
+// gets the press of a button, which counts as a movement.
+bool BodyArea::OnMouseMove2D(const SliceView& view, const MouseEventArgs& event)
 {
     SetHoverPosition(PositionOf(event));
-    if (event.handled)
-        return;
-    if (view.picksStructures)
-        Hover2D(view, event);
-    if (const auto camera = CameraMap.Find("Camera2D"); camera && !event.handled)
-        camera->Reset();   // ends the tilt by OnMiddleDrag2D
+    if (!view.picksStructures)
+        return false;
+    SetCursorShape(ArrowCursor);
+    const MouseEventArgs eventInTemplate = ToTemplate(*this, event);
+    const CurrentDrawSettings settings = GetSettings();
+    DrawOrErase(view.device, eventInTemplate, settings);   // begins a stroke if the button was just pressed
+    const bool isUsed = settings.DrawingMode || HoverStructure2D(view, eventInTemplate);
+    const bool isUsedByTool = NotifyTools(view.device, eventInTemplate, PositionOf(event), isUsed);
+    return isUsed || isUsedByTool;
 }
 
 // Rotates or zooms the main view, or moves through the slices. While the left button is pressed, the wheel does
 // nothing, because drawing and deforming must stay in one slice.
-void BodyArea::OnMouseWheel2D(const SliceView& view, MouseEventArgs& event)
+bool BodyArea::OnMouseWheel2D(const SliceView& view, const MouseEventArgs& event)
 {
     SetHoverPosition(PositionOf(event));
-    if (event.handled)
-        return;
-    if (event.leftDown) {
-        event.handled = true;
-        return;
-    }
-    // The selection stays the same, but this signal makes ElementGroup forget which structures the last slice has cut.
-    SelectionChanged();
-
+    if (event.leftDown)
+        return true;
     const bool isUp = event.wheel > 0;
     const glm::dvec3 step = isUp ? view.step : -view.step;
-    const WheelAction action = ChooseWheelAction(view, GetSettings(), event.wheel);
-    switch (action) {
+    switch (ChooseWheelAction(view, GetSettings(), event.wheel)) {
     case WheelAction::None:
-        break;
+        return false;
     case WheelAction::Rotate:
         RotateMainView(event.wheel);
-        break;
+        return true;
     case WheelAction::Zoom:
         ZoomMainView(isUp);
-        break;
+        return true;
     case WheelAction::PageThroughSlices:
         isUp ? SliceUp() : SliceDown();
-        break;
+        return true;
     case WheelAction::MoveSlice:
         MoveClickPosition(step);
-        break;
+        return true;
     case WheelAction::MoveSliceAndClearCaption:
         MoveClickPosition(step);
         ClickCaption.Set({});
-        break;
+        return true;
     }
-    event.handled = action != WheelAction::None;
+    return false;
 }
 
 // --- 3D
 //
-// The position of these events is in GUI pixels. `enabled` is false if a view must not pick structures.
+// The position of these events is in GUI pixels.
 
-// Moves the slices to the structure under the pointer, and returns it. The views aren't centred on it yet.
+// Returns the structure under the pointer, and moves the slices there. The views aren't centred on it yet.
 BodyArea::Picked BodyArea::MoveSlicesToClick3D(const MouseEventArgs& event)
 {
-    EndReleasedStroke(DrawingLock::Mouse, event);
     const Picked picked = PickAtScreenPoint(event);
     if (picked.element)
         MoveSlicesIfInside(picked.point);
@@ -514,105 +489,103 @@ BodyArea::Picked BodyArea::MoveSlicesToClick3D(const MouseEventArgs& event)
 
 // The structure gets the click first, and may use it to open its page. Otherwise the tools get it. The views are
 // centred on the clicked point last, and only if no tool has used it: see OnLeftClick2D.
-void BodyArea::OnLeftClick3D(MouseEventArgs& event, bool enabled)
+bool BodyArea::OnLeftClick3D(const MouseEventArgs& event, bool picksStructures)
 {
-    if (event.handled || !enabled)
-        return;
-    const Picked picked = MoveSlicesToClick3D(event);
+    const Picked picked = picksStructures ? MoveSlicesToClick3D(event) : Picked();
     if (!picked.element)
-        return;
-    picked.element->NotifyLeftClicked(event);
-    bool wasUsedByTool = false;
-    if (!event.handled) {
+        return false;
+    bool isUsedByTool = false;
+    const bool isUsedByStructure = Notify(*picked.element, &Element::NotifyLeftClicked, event);
+    if (!isUsedByStructure) {
         ClickCaption.Set({});   // before the tools are notified, which may set a new one
-        wasUsedByTool = NotifyTools(DrawingLock::Mouse, event, picked.point);
+        isUsedByTool = NotifyTools(DrawingLock::Mouse, event, picked.point, isUsedByStructure);
     }
     ElementManager::Select(picked.element, AsSelectedText, WithoutSignal);
-    event.handled = true;
-    if (!wasUsedByTool)
+    if (!isUsedByTool)
         CentreOnClickIfTracking();
+    return true;
 }
 
 // Moves the slices to the clicked structure, and opens its menu.
-void BodyArea::OnRightClick3D(MouseEventArgs& event, bool enabled)
+bool BodyArea::OnRightClick3D(const MouseEventArgs& event, bool picksStructures)
 {
-    if (event.handled || !enabled)
-        return;
-    const Picked picked = MoveSlicesToClick3D(event);
+    const Picked picked = picksStructures ? MoveSlicesToClick3D(event) : Picked();
     if (!picked.element)
-        return;
-    picked.element->NotifyRightClicked(event);
+        return false;
+    Notify(*picked.element, &Element::NotifyRightClicked, event);
     ElementManager::Select(picked.element, AsSelectedText, WithoutSignal);
-    event.handled = true;
     CentreOnClickIfTracking();
+    return true;
 }
 
-// Draws on the structure under the pointer or, if no drawing mode is on, notifies the tools. If no tool handles the
-// drag, the slices follow the pointer. While a modifier key is held, a drag doesn't outline a region.
-void BodyArea::OnLeftDrag3D(MouseEventArgs& event, bool enabled)
+// Draws on the structure under the pointer or, if no drawing mode is on, notifies the tools. If no tool uses the drag,
+// the slices follow the pointer. While a modifier key is held, a drag doesn't outline a region.
+bool BodyArea::OnLeftDrag3D(const MouseEventArgs& event, bool picksStructures)
 {
-    if (event.handled || !enabled)
-        return;
-    EndReleasedStroke(DrawingLock::Mouse, event);
-    const Picked picked = PickAtScreenPoint(event);
+    const Picked picked = picksStructures ? PickAtScreenPoint(event) : Picked();
     if (!picked.element)
-        return;
+        return false;
     const CurrentDrawSettings settings = GetSettings();
     const bool isOutliningPaused = settings.RoiDrawMode && IsModifierHeld();
     const bool isDrawing = IsAnyDrawingModeOn(settings) && !isOutliningPaused;
     if (isDrawing) {
-        DrawOrErase(DrawingLock::Mouse, event, GetDrawnMatrices().ToTemplate(picked.point), settings);
-        event.handled = true;
-        return;
+        DrawOrErase(DrawingLock::Mouse, ToTemplate(*this, WithPosition(event, picked.point)), settings);
+        return true;
     }
     ClickCaption.Set({});   // before the tools are notified, which may set a new one
-    NotifyTools(DrawingLock::Mouse, event, picked.point);
-    if (!event.handled)
+    constexpr bool isUsedElsewhere = false;
+    const bool isUsedByTool = NotifyTools(DrawingLock::Mouse, event, picked.point, isUsedElsewhere);
+    if (!isUsedByTool)
         SetClickPosition(picked.point);
+    return isUsedByTool;
 }
 
-void BodyArea::OnMiddleDrag3D(MouseEventArgs& event, bool)
+bool BodyArea::OnMiddleDrag3D(const MouseEventArgs&, bool)
 {
-    if (!event.handled)
-        transitionActive = false;
+    transitionActive = false;
+    return false;
 }
 
 // Turns the view. The time is stored because the view begins to sway when the user leaves it alone.
-void BodyArea::OnRightDrag3D(MouseEventArgs& event, bool)
+bool BodyArea::OnRightDrag3D(const MouseEventArgs& event, bool)
 {
     const auto camera = CameraMap.Find("MainView");
-    if (event.handled || !camera)
-        return;
+    if (!camera)
+        return false;
     lastInteraction = Milliseconds();
-    OnCameraDrag(*camera, event);
+    OnCameraDrag(*camera, event.dx, event.dy);
+    return true;
 }
 
 // Selects the structure under the pointer, and draws on it if a drawing mode is on. If there is none, the selection is
 // only cleared while the 2D view is off: otherwise it belongs to the 2D view, which gets each event first.
-void BodyArea::OnMouseMove3D(MouseEventArgs& event, bool enabled)
+bool BodyArea::OnMouseMove3D(const MouseEventArgs& event, bool picksStructures)
 {
-    if (event.handled || !enabled)
-        return;
-    EndReleasedStroke(DrawingLock::Mouse, event);
+    if (!picksStructures)
+        return false;
     const Picked picked = PickAtScreenPoint(event);
+    const CurrentDrawSettings settings = GetSettings();
     if (!picked.element) {
-        if (!GetSettings().Show2DView)
+        if (!settings.Show2DView)
             ClearSelectionAndCursor();
-        return;
+        return false;
     }
-    DrawOrErase(DrawingLock::Mouse, event, GetDrawnMatrices().ToTemplate(picked.point), GetSettings());
+    DrawOrErase(DrawingLock::Mouse, ToTemplate(*this, WithPosition(event, picked.point)), settings);
     SetHoverPosition(picked.point);
     if (!AreExactlySelected({picked.element})) {
         ElementManager::ClearSelection(SendSignal);
         ElementManager::Select(picked.element, AsSelectedText, WithoutSignal);
     }
-    event.handled = true;
+    return true;
 }
 
-void BodyArea::OnMouseWheel3D(MouseEventArgs& event, bool)
+bool BodyArea::OnMouseWheel3D(const MouseEventArgs& event, bool)
 {
-    if (const auto camera = CameraMap.Find("MainView"); camera && !event.handled)
-        OnCameraWheel(*camera, event);
+    const auto camera = CameraMap.Find("MainView");
+    if (!camera)
+        return false;
+    OnCameraWheel(*camera, event.wheel);
+    return true;
 }
 
 }

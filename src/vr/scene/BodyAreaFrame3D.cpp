@@ -199,14 +199,11 @@ MouseEventArgs BodyAreaFrame3D::MakeMouseEvent(const glm::dvec3& positionInView,
 // The body area handles the event like one of the mouse on its own 2D view. The event's position is in view space. Only
 // the wheel and the right button move the slice by `step`, and a controller has neither.
 void BodyAreaFrame3D::SendToSlice(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture,
-                                  MouseEventArgs event) const
+                                  const MouseEventArgs& event) const
 {
     const SliceView slice{
         .picture = picture, .step = ViewPlane{viewMatrix.Get()}.DepthDirection(), .device = DrawingLock::Headset};
-    if (event.leftDown)
-        area.OnLeftDrag2D(slice, event);
-    else
-        area.OnMouseMove2D(slice, event);
+    area.HandleMouse2D(event.leftDown ? &BodyArea::OnLeftDrag2D : &BodyArea::OnMouseMove2D, slice, event);
 }
 
 // Converts a point on the panel, in metres from its middle, to a point of the slice in view space, in millimetres.

@@ -35,7 +35,8 @@ private:
     enum class LeftButton { Released, Pressed };
     bool MoveMouse(int device, const glm::vec2& pointOnPanel, LeftButton button);
     MouseEventArgs MakeMouseEvent(const glm::dvec3& positionInView, LeftButton button) const;
-    void SendToSlice(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture, MouseEventArgs event) const;
+    void SendToSlice(BodyArea& area, const std::shared_ptr<FrameBufferObject>& picture,
+                     const MouseEventArgs& event) const;
     glm::dvec3 ToViewPosition(const BodyArea& area, const FrameBufferObject& target,
                               const glm::vec2& pointOnPanel) const;
     void DrawSlice(BodyArea& area);
