@@ -52,7 +52,7 @@ static void ResetSettings(const TemplateGeometry& geometry)
     settings->FittedSlice = {settings->ViewOffsetX, settings->ViewOffsetY, settings->ViewZoom};
 }
 
-// Main thread. Sets the size of the template, and resets all that depends on it: placement, 2D views and 3D camera. The
+// Main thread. Called once, before the body area is shown. Sets the size of the template, and fits the views to it. The
 // structures are loaded later, by DataSynk.
 void BodyArea::SetBodyArea(int number)
 {
@@ -62,10 +62,6 @@ void BodyArea::SetBodyArea(int number)
         return;
     const auto newGeometry = std::make_shared<TemplateGeometry>(number, record->second);
     geometry.Set(newGeometry);
-    ClickCaption.Set({});   // the text beside the clicked point
-
-    ResetTransforms();   // keeps the orientation of the 2D view, which is reset here
-    placement.Change([](TemplatePlacement& current) { current.viewOrientation = AxialPlane; });
     ResetSettings(*newGeometry);
     const auto showWholeTemplate = [&](CameraPose& pose) {
         pose.Distance = static_cast<float>(newGeometry->DiagonalMm());

@@ -64,6 +64,7 @@ protected:
     {
         WriteBundle(Area, {{BallId, MakeBall(Centre + fromCentre, 15, 2000)}});
         area = Open(Area);
+        ElementManager::HideAll();   // the frame around the volumes is green, too
         Show(BallId, Color::Green);
     }
     glm::dvec2 FindBall() const
