@@ -90,14 +90,9 @@ void BodyArea::ResetView()
     ResetSlices();
 }
 
-// Moves the slices to the middle of the template, or of a patient's scan if one is visible.
+// Moves the slices to the middle of the patient's scan if one is visible, and otherwise to that of the template.
 void BodyArea::ResetSlices()
 {
-    // These two steps are for the template. If a patient's scan is visible, its own middle replaces their result below.
-    constexpr int down = -1;
-    ResetClickPosition();
-    StepAxialSlice(down);   // to a slice that has a template image
-
     const auto volumeSet = sceneVolume.Get();
     const auto visible = volumeSet ? volumeSet->GetShownTextures() : VolumeTexture::Volumes();
     const auto scene = DataSynkInstance.Get();
@@ -105,9 +100,12 @@ void BodyArea::ResetSlices()
     if (isScanVisible) {
         const auto [firstVoxel, lastVoxel] = visible.front()->FindVisibleVoxels();
         MoveSlicesToMiddle(*visible.front(), firstVoxel, lastVoxel);
-    } else {
-        KeepClickPositionInside(visible);   // these are the template's own image, or none
+        return;
     }
+    constexpr int down = -1;
+    ResetClickPosition();
+    StepAxialSlice(down);               // to a slice that has a template image
+    KeepClickPositionInside(visible);   // these are the template's own image, or none
 }
 
 // --- Spaces
@@ -268,16 +266,22 @@ glm::dvec4 BodyArea::MiddleOfVoxelInside(const vtkBoundingBox& bounds, const glm
     return bounds.ContainsPoint(&middleInTemplate.x) ? middleOfVoxel : positionInView;
 }
 
-// If the current axial slice is between two template images, goes to the upper one: first down to the lower image, and
-// then to the next one above it.
+// If the current axial slice has no template image, goes to the next one above it that has one.
 void BodyArea::GoToTemplateImage()
 {
-    const bool hasTemplateImage = !IsBetweenSlices(GetCurrentSliceNumber());
-    if (hasTemplateImage)
-        return;
-    constexpr int down = -1, up = 1;
-    StepAxialSlice(down);
-    StepAxialSlice(up);
+    const int number = GetCurrentSliceNumber();
+    const auto nextAbove = GetGeometry()->ExistingSliceAbove(number);
+    if (IsBetweenSlices(number) && nextAbove)
+        SetClickPosition(ClickPositionOnSlice(*nextAbove));
+}
+
+// Moves the slices to the middle of the template. The axial one then has a template image, the next one above if
+// necessary.
+void BodyArea::ShowMiddleSlice()
+{
+    ResetClickPosition();
+    SetClickPosition(ClickPositionOnSlice(GetCurrentSliceNumber()));   // the middle may be between two slices
+    GoToTemplateImage();
 }
 
 // Returns the centre of the voxel at this position, in the first visible scan: a slice through it shows the voxels

@@ -470,13 +470,8 @@ static void OpenChosenBodyArea(int number)
 
 static void ShowMiddleSlice()
 {
-    const auto area = GetOpenBodyArea();
-    if (!area)
-        return;
-    area->ResetClickPosition();
-    // The middle may be between two template images. One slice down and up again ends on an image.
-    area->SliceDown();
-    area->SliceUp();
+    if (const auto area = GetOpenBodyArea())
+        area->ShowMiddleSlice();
 }
 
 static void CloseBodyAreaAndFreeMemory()
