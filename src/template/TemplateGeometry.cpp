@@ -8,16 +8,23 @@
 
 namespace osmara {
 
-// All template images are 512 x 512 pixels, the initial value of gridSize. SliceIndexAt needs extentMm and voxelSizeMm,
-// so the number of slices comes last.
+// How many whole slices of this thickness fit into this length, or the index of the slice at that distance from the
+// first one's edge.
+static int CountSlices(double lengthMm, double thicknessMm)
+{
+    // Without this margin, rounding errors could turn the depth of a slice into the index of the slice before it.
+    constexpr double margin = 1e-6;
+    constexpr double largestIndex = 1e9;   // keeps the conversion to int valid
+    return static_cast<int>(std::clamp(std::floor(lengthMm / thicknessMm + margin), -largestIndex, largestIndex));
+}
+
 TemplateGeometry::TemplateGeometry(int number, const BodyAreaRecord& record)
     : bodyAreaNumber(number), extentMm(record.extentMm), sliceThicknessMm(record.sliceThicknessMm),
       firstSlice(record.firstSlice), lastSlice(record.lastSlice), existingSlices(record.existingSlices)
 {
-    voxelSizeMm = {extentMm.x / gridSize.x, extentMm.y / gridSize.y, sliceThicknessMm};
-    const double topMm = extentMm.z / 2;
-    const int sliceCount = SliceIndexAt(topMm);   // the index of the first slice above the template
-    gridSize.z = static_cast<unsigned>(std::max(sliceCount, 1));
+    constexpr unsigned imageSize = 512;   // all template images have 512 x 512 pixels
+    gridSize = {imageSize, imageSize, std::max(CountSlices(extentMm.z, sliceThicknessMm), 1)};
+    voxelSizeMm = {extentMm.x / imageSize, extentMm.y / imageSize, sliceThicknessMm};
 }
 
 double TemplateGeometry::DiagonalMm() const
@@ -32,12 +39,7 @@ double TemplateGeometry::LargestVoxelMm() const
 // `depthMm` is the distance from the middle of the template.
 int TemplateGeometry::SliceIndexAt(double depthMm, int axis) const
 {
-    // Without this margin, rounding errors could turn the depth of a slice into the index of the slice before it.
-    constexpr double margin = 1e-6;
-    const double fromEdgeMm = extentMm[axis] / 2 + depthMm;
-    const double index = std::floor(fromEdgeMm / voxelSizeMm[axis] + margin);
-    constexpr double largestIndex = 1e9;   // keeps the conversion to int valid
-    return static_cast<int>(std::clamp(index, -largestIndex, largestIndex));
+    return CountSlices(extentMm[axis] / 2 + depthMm, voxelSizeMm[axis]);
 }
 
 std::optional<int> TemplateGeometry::ExistingSliceBelow(int number) const
