@@ -30,22 +30,16 @@ DrawMode& DrawMode::operator=(const DrawMode& other)
     return *this;
 }
 
-// If the point is far from the end of the stroke, fills the gap with points that are about 3 mm apart. The last of them
-// is the point itself, although ExtendLastStroke appends it, too. This isn't visible in the drawn line, and
-// GetLastStrokePoints leaves out repeated points.
-static void FillGap(Stroke& stroke, const DrawPoint& point)
+// If the next point is far from the end of the stroke, fills the gap with points that are about 3 mm apart.
+static void FillGap(Stroke& stroke, const DrawPoint& next)
 {
-    const glm::vec3 previous = stroke.back().location, gap = point.location - previous;
-    const int distanceMm = int(glm::distance(point.location, previous));
-    const int intervals = distanceMm / FillerDistanceMm - 1;   // so they are longer than FillerDistanceMm
-    if (intervals <= 1)
-        return;
-    DrawPoint filler = point;
+    const glm::vec3 previous = stroke.back().location, gap = next.location - previous;
+    const int intervals = int(glm::length(gap)) / FillerDistanceMm - 1;   // so they are longer than FillerDistanceMm
     for (int i = 1; i < intervals; ++i) {
+        DrawPoint filler = next;
         filler.location = previous + gap * (float(i) / float(intervals));
         stroke.push_back(filler);
     }
-    stroke.push_back(point);
 }
 
 // Adds a point to the last stroke, or to a new one if there is none.
@@ -153,7 +147,7 @@ std::vector<Stroke> DrawMode::Strokes() const
     return strokes;
 }
 
-// Leaves out repeated points: ExtendLastStroke stores some of them twice.
+// Leaves out repeated points, as when the mouse has stayed where it was.
 std::vector<glm::dvec3> DrawMode::GetLastStrokePoints() const
 {
     MutexLock guard(lock);

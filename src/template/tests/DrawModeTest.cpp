@@ -58,14 +58,15 @@ TEST(DrawMode, WideGapsBetweenPointsAreFilled)
 {
     const struct {
         float gapMm;
-        size_t points, distinct;
-    } cases[] = {{2, 2, 2}, {8.9f, 2, 2}, {12.7f, 5, 4}, {30, 11, 10}};
+        size_t points;
+    } cases[] = {{2, 2}, {8.9f, 2}, {12.7f, 4}, {30, 10}};
     for (const auto& c : cases) {
         DrawMode drawing;
         drawing.AddPoint({1.1f, 0, 0}, Color::Red, 3);
         drawing.AddPoint({1.1f, c.gapMm, 0}, Color::Red, 3);
         EXPECT_EQ(StrokeSizes(drawing), Sizes{c.points}) << c.gapMm;
-        EXPECT_EQ(drawing.GetLastStrokePoints().size(), c.distinct) << c.gapMm;
+        drawing.AddPoint({1.1f, c.gapMm, 0}, Color::Red, 3);   // the mouse has stayed where it was
+        EXPECT_EQ(drawing.GetLastStrokePoints().size(), c.points) << c.gapMm;
     }
 }
 
