@@ -42,9 +42,8 @@ static double SecondsForProximity(BodyArea& area, const glm::dvec3& scale, int r
     area.placement.Change([&](TemplatePlacement& place) { place.templateScale = {scale, 1}; });
     DataSynkInstance.Get()->OnUpdate();   // computes the matrices for this scale
     const auto search = [&] {
-        std::multimap<double, int> idsByDistance;
         for (const glm::dvec3& point : Points)
-            area.FindNearbyElements(area.GetDrawnMatrices().ToView(point), idsByDistance);
+            area.FindNearbyElements(area.GetDrawnMatrices().ToView(point));
     };
     return Seconds(search, runs);
 }

@@ -56,10 +56,11 @@ static void RemoveStructuresOfUnregisteredScans(std::multimap<double, int>& idsB
     });
 }
 
-// Adds the ids of the template's visible or selected structures, and of those that belong to the scans. Distances are
-// measured in scene space, because the template may be stretched.
-void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<double, int>& idsByDistance) const
+// Returns the template's visible or selected structures, and those that belong to the scans. Distances are measured in
+// scene space, because the template may be stretched.
+std::multimap<double, int> BodyArea::FindNearbyElements(const glm::dvec4& pointInView) const
 {
+    std::multimap<double, int> idsByDistance;
     const TemplateMatrices matrices = GetDrawnMatrices();
     const glm::dvec3 pointInScene = matrices.ToScene(pointInView);
     for (const auto& structure : anatomicalStructures->GetElements()) {
@@ -74,6 +75,7 @@ void BodyArea::FindNearbyElements(const glm::dvec4& pointInView, std::multimap<d
     if (const auto volumes = sceneVolume.Get())
         volumes->FindElementsAt({pointInScene, 1}, idsByDistance);
     RemoveStructuresOfUnregisteredScans(idsByDistance);
+    return idsByDistance;
 }
 
 }

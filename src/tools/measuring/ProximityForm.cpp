@@ -61,10 +61,8 @@ void ProximityForm::OnViewClicked(MouseEventArgs& event, const glm::dvec4& point
 // Returns the structures near the point, the nearest first.
 static std::vector<Neighbour> FindNeighbours(const BodyArea& area, const glm::dvec4& pointInView)
 {
-    std::multimap<double, int> idsByDistance;
-    area.FindNearbyElements(pointInView, idsByDistance);
     std::vector<Neighbour> neighbours;
-    for (const auto& [distanceMm, id] : idsByDistance) {
+    for (const auto& [distanceMm, id] : area.FindNearbyElements(pointInView)) {
         constexpr bool createIfMissing = false;   // another thread may just have removed the structure
         if (const auto structure = ElementManager::GetElement(id, createIfMissing))
             neighbours.push_back({structure, NameWithSide(area, *structure), distanceMm});
