@@ -67,8 +67,8 @@ bool DataSynk::StartsDragImmediately() const
     return IsDrawingModeOn();
 }
 
-// Passes an event to the views that are shown: first to the 2D view and, if that doesn't use it, to the 3D view. Neither
-// gets events while the 2D view is switched on, but has not been drawn yet.
+// Passes an event to the views that are shown: first to the 2D view and, if that doesn't use it, to the 3D view.
+// Neither gets events while the 2D view is switched on, but has not been drawn yet.
 void DataSynk::ForwardToViews(MouseEventArgs& event, BodyArea::Handler2D handler2D, BodyArea::Handler3D handler3D)
 {
     const auto area = GetBodyArea();

@@ -43,12 +43,11 @@ String NameWithSide(const BodyArea& area, const Element& structure)
     return structure.GetName() + SideText(FindShownSides(area, structure));
 }
 
-// Returns the structure's whole mesh for Both, and otherwise the half on that side of the patient. For a half, the
-// structure must have a mesh.
+// Returns the structure's whole mesh for Both, and otherwise the half on that side of the patient. Null if it has none.
 std::shared_ptr<ComplexObject> GetMeshOfSides(const BodyArea& area, const Element& structure, OverlapInfo::Sides sides)
 {
     const auto mesh = structure.GetReferenceObject();
-    if (sides == OverlapInfo::Both)
+    if (sides == OverlapInfo::Both || !mesh)
         return mesh;
     const glm::dmat4 templateSpace(1);
     const glm::dvec4 midline = FindMidline(templateSpace, area.GetExtentMm());   // the patient's left is above it
