@@ -303,6 +303,28 @@ TEST_F(SceneInput, ThePictureFollowsThePointerDuringADrag)
     }
 }
 
+// Otherwise the next drag would begin with a jump to the last tilt.
+TEST_F(SceneInput, TheTiltOfTheSliceEndsWithTheDrag)
+{
+    Open(Area);
+    Show(BallId, Color::Green);
+    DrawFrame();
+    boost::signals2::scoped_connection take =
+        ElementHovered.connect([](MouseEventArgs& event, const std::shared_ptr<Element>&) { event.handled = true; });
+    const auto camera = CameraMap.FindOrMake("Camera2D");
+    const double yaw = camera->Pose().Yaw;
+    MouseEventArgs drag = At(441, 356, MouseEventArgs::MiddleDrag);
+    drag.middleDown = true;
+    drag.dx = 30;
+    Send(drag);
+    EXPECT_NE(camera->Pose().Yaw, yaw);
+    MouseEventArgs release = At(441, 356, MouseEventArgs::MiddleReleased);
+    release.wasDragging = release.middleChanged = true;
+    Send(release);
+    Send(At(441, 356, MouseEventArgs::Move));
+    EXPECT_EQ(camera->Pose().Yaw, yaw);
+}
+
 TEST_F(SceneInput, WheelAndKeysGoThroughTheSlices)
 {
     const auto area = Open(Area);
