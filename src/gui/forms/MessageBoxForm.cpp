@@ -160,7 +160,8 @@ void MessageBoxForm::PresentNext()
     if (!hidden)
         return;
     if (queuedMessages.empty()) {
-        Fill({});   // don't keep the texts: they may contain a patient's data
+        // Don't keep the texts: they may contain a patient's data. The button closes the box if PopVisibility shows it.
+        Fill({"", "", OkButton, {}});
         return;
     }
     Message next = std::move(queuedMessages.front());
