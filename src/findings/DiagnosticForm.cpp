@@ -166,7 +166,7 @@ void DiagnosticForm::UpdateCopiedReport()
     ReplaceClipboardText(formerText, report.copiedText);
 }
 
-// Shows `findings` again, and copies the report to the clipboard. Call this after each change of the tab or of a
+// Shows the findings again, and copies the report to the clipboard. Call this after each change of the tab or of a
 // heading.
 void DiagnosticForm::Rebuild()
 {
