@@ -96,16 +96,17 @@ glm::dmat4 TextToMatrix(const String& text)
 {
     const glm::dmat4 identity(1);
     const std::vector<String> numbers = text.Split('\\');
-    if (numbers.size() != 16 || !std::ranges::all_of(numbers, &String::IsDouble))
+    if (numbers.size() != 16)
         return identity;
 
-    glm::dmat4 matrix;
+    glm::dmat4 matrix = identity;
     for (int i = 0; i < 16; ++i) {
         const int column = i / 4, row = i % 4;
-        matrix[column][row] = numbers[i].ToDouble();
+        if (numbers[i].IsDouble())   // otherwise the identity's number stays
+            matrix[column][row] = ToFiniteNumber(numbers[i]);
     }
     constexpr double smallestDeterminant = 1e-12;
-    const double determinant = glm::determinant(matrix);   // not finite if a number isn't
+    const double determinant = glm::determinant(matrix);
     const bool canBeInverted = std::isfinite(determinant) && std::abs(determinant) > smallestDeterminant;
     return canBeInverted ? matrix : identity;
 }

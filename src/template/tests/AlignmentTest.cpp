@@ -77,8 +77,9 @@ TEST(Alignment, InvalidNumbersGetDefaultValues)
         EXPECT_EQ(TextToMatrix(text), glm::dmat4(1)) << text;
     const String twice = unit.ReplaceFirst("1", "2");
     EXPECT_EQ(TextToMatrix(twice)[0][0], 2);
-    for (const char* invalid : {"x", "nan", "inf"})
-        EXPECT_EQ(TextToMatrix(twice.ReplaceFirst("0", invalid)), glm::dmat4(1)) << "not even its valid numbers count";
+    for (const char* invalid : {"x", "", "nan", "inf"})
+        EXPECT_EQ(TextToMatrix(twice.ReplaceFirst("0", invalid)), TextToMatrix(twice))
+            << "the rotation must not be lost";
     EXPECT_FALSE(EqualsWithinTextPrecision(glm::dmat4(NAN), glm::dmat4(1)));
 }
 
