@@ -15,7 +15,7 @@ template <class Value, class Field>
 class Binding : public std::enable_shared_from_this<Binding<Value, Field>> {
 public:
     explicit Binding(Field CurrentDrawSettings::*field)
-        : controlValue(Value(CurrentDrawSettings().*field)), field(field), lastFieldValue(controlValue)
+        : controlValue(Value(CurrentDrawSettings().*field)), field(field)
     {
     }
 
@@ -35,16 +35,14 @@ public:
     void Update(const CurrentDrawSettings& settings)
     {
         const Value fieldValue = Value(settings.*field);
-        if (pendingChanges > 0 || fieldValue == lastFieldValue)
+        if (pendingChanges > 0 || fieldValue == controlValue)
             return;
-        lastFieldValue = fieldValue;
         controlValue = fieldValue;
         RequestFrame();
     }
 
 private:
     Field CurrentDrawSettings::*const field;
-    Value lastFieldValue;   // when Update last copied it; main thread
     std::atomic<int> pendingChanges = 0;
 };
 

@@ -31,6 +31,11 @@ TEST(SettingsBindings, UpdateDoesNotOverwriteTheUsersChange)
     bindings.Update();
     EXPECT_TRUE(settings.LinkStretches);
 
+    box->Uncheck(true);
+    settings.LinkStretches = true;   // in the same frame, as when the user clicks two modes of which only one can be on
+    bindings.Update();
+    EXPECT_TRUE(box->GetState());
+
     settings.Reset(0, 0);
     bindings.Update();
     EXPECT_EQ(slider->GetValue(), 1);
