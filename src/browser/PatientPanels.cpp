@@ -4,6 +4,7 @@
 #include "dicom/list/DicomDirectory.h"
 #include "dicom/list/FolderImport.h"
 #include "dicom/storage/StoreSCP.h"
+#include "foundation/Log.h"
 #include "foundation/SystemReport.h"
 #include "gl/text/TextMetrics.h"
 #include "gui/BindWeak.h"
@@ -76,8 +77,10 @@ void ImportPatientSelectionForm::LoadFolder(const String& folder)
 {
     const StopFlag isCancelled = folderImport.Begin();
     const ShownProgress progress("FileProgressBarForm");
+    Log("Creating new Directory");
     const auto directory = ClearPatients();
     const String problem = ImportFolder(directory, folder, isCancelled);
+    Log("Added Directories");
     if (isCancelled())   // nobody needs this list any more
         return;
     const bool mayLackImages = directory->importState == DicomDirectory::ImportState::Interrupted;
