@@ -31,7 +31,7 @@ private:
     void Run();
     std::optional<QueuedMessage> WaitForMessage();
 
-    std::future<void> thread;   // only used on the main thread; not valid before the first start
+    std::future<void> thread;   // only used on the main thread; valid from Start until Stop has succeeded
 
     std::mutex lock;                  // guards all below
     std::condition_variable wakeUp;   // notified after `messages` or `mustStop` has changed
@@ -110,7 +110,11 @@ bool MouseThread::Stop(int milliseconds)
         mustStop = true;
     }
     wakeUp.notify_one();
-    return !thread.valid() || thread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    const bool hasEnded =
+        !thread.valid() || thread.wait_for(std::chrono::milliseconds(milliseconds)) == std::future_status::ready;
+    if (hasEnded)
+        thread = {};   // joins the thread, which wait_for doesn't always do
+    return hasEnded;
 }
 
 // Whether the older message can be skipped: both are moves with the same keys and buttons.
