@@ -306,7 +306,7 @@ void PlaceVolumeAlone(VolumeTexture& set, BasicVolumeTexture& volume, const Volu
 
 // Moves one volume, so that `setFromPatient` maps its patient coordinates to the volume set. The other volumes stay
 // where they are.
-void PlaceVolumeInSet(VolumeTexture& set, BasicVolumeTexture& volume, const glm::dmat4& setFromPatient)
+static void PlaceVolumeInSet(VolumeTexture& set, BasicVolumeTexture& volume, const glm::dmat4& setFromPatient)
 {
     const glm::dmat4 transform = setFromPatient * glm::inverse(VolumeSetFromPatient(volume));
     const bool isAlreadyThere = EqualsWithinTextPrecision(transform, glm::dmat4(1));
