@@ -2,7 +2,6 @@
 
 #include "document/Features.h"
 #include "gl/text/Font.h"
-#include "gui/HeadControl.h"
 #include "gui/WindowGeometry.h"
 #include "gui/layouts/Arrange.h"
 #include "gui/layouts/WrappingColumns.h"
