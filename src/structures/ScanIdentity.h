@@ -65,8 +65,8 @@ struct ScanIdentity : StudyIdentity {
     // Doses and structures of a plan have an identity of their own. This is the identity of the scan to which they
     // belong; null for everything else.
     std::shared_ptr<const ScanIdentity> planningScan;
-    // For a plan's structure, the UID of the structure set that contains it. For a dose, the UIDs of the sets on which
-    // its plans are based.
+    // For a plan's structure: the UID of the structure set that contains it, and behind it perhaps that of another set
+    // whose doses it also uses. For a dose: the UIDs of the sets on which its plans are based.
     std::vector<String> structureSetUids;
     bool hasOtherFrameOfReference =
         false;   // not in the scan's frame of reference: shown, but never used for calculations
