@@ -7,6 +7,7 @@
 #include "gui/tasks/ProgressIndicator.h"
 #include "structures/ElementManager.h"
 #include "structures/ReportLookup.h"
+#include "structures/SectionArea.h"
 
 #include <algorithm>
 #include <atomic>
@@ -492,13 +493,14 @@ static ElementGroup::Elements DrawAndFindVisible(const ElementGroup::Elements& e
 }
 
 // Draws all members that the cut plane may cross, and remembers in the view's draw list which of them are visible. The
-// next calls draw only those in the list, until the cut plane, the alignment or an element changes.
+// next calls draw only those in the list, until the cut plane, a matrix or an element changes.
 void ElementGroup::DrawVisibleMembers(const std::shared_ptr<FrameBufferObject>& view)
 {
     const ElementShaderState& state = CurrentElementShaderState;
     const DrawList previous = GetDrawList(*view);
-    const bool isUnchanged =
-        previous.IsCurrent() && previous.cutPlane == state.cutPlane && previous.alignment == state.alignmentMatrix;
+    const glm::dmat4 clipFromView = GetCurrentClipFromView();
+    const bool isUnchanged = previous.IsCurrent() && previous.cutPlane == state.cutPlane &&
+                             previous.alignment == state.alignmentMatrix && previous.clipFromView == clipFromView;
     if (isUnchanged) {
         const bool countPixels = true;
         DrawEach(previous.list, view, countPixels);
@@ -506,7 +508,8 @@ void ElementGroup::DrawVisibleMembers(const std::shared_ptr<FrameBufferObject>& 
     }
 
     const int version = drawListVersion;   // read first, so that a change during the drawing makes the list outdated
-    DrawList drawn{version, state.cutPlane, state.alignmentMatrix, DrawAndFindVisible(GetDrawCandidates(), view)};
+    DrawList drawn{version, state.cutPlane, state.alignmentMatrix, clipFromView,
+                   DrawAndFindVisible(GetDrawCandidates(), view)};
     MutexLock guard(drawListsLock);
     drawLists[view->Framebuffer()] = std::move(drawn);
 }

@@ -93,8 +93,7 @@ static PixelArea GetCurrentViewport()
     return {values[0], values[1], values[2], values[3]};
 }
 
-// Returns the matrix from the view's space to clip coordinates, as OpenGL uses it at the moment.
-static glm::dmat4 GetCurrentClipFromView()
+glm::dmat4 GetCurrentClipFromView()
 {
     glm::dmat4 modelView, projection;
     glGetDoublev(GL_MODELVIEW_MATRIX, glm::value_ptr(modelView));
