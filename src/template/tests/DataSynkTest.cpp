@@ -312,6 +312,7 @@ TEST_F(SceneInput, TheTiltOfTheSliceEndsWithTheDrag)
     boost::signals2::scoped_connection take =
         ElementHovered.connect([](MouseEventArgs& event, const std::shared_ptr<Element>&) { event.handled = true; });
     const auto camera = CameraMap.FindOrMake("Camera2D");
+    camera->Reset();   // another test may have turned it
     const double yaw = camera->Pose().Yaw;
     MouseEventArgs drag = At(441, 356, MouseEventArgs::MiddleDrag);
     drag.middleDown = true;
