@@ -44,8 +44,8 @@ RegisteredScans::RegisteredScans(std::shared_ptr<BasicVolumeTexture> scan) : mov
     ShowOnlyThese(volumes);
 }
 
-// Where a volume is not as this object has made it, the user has shown or hidden it, and that choice stays. The others
-// become as they were before. If then no volume would be visible, none changes.
+// While the registration lasts, only the two scans are visible. A volume that differs from this was shown or hidden by
+// the user, and stays so. All others become visible or hidden as they were before.
 RegisteredScans::~RegisteredScans()
 {
     RestoreOwnColours(*movedScan);   // even if it was removed from the set
@@ -55,12 +55,13 @@ RegisteredScans::~RegisteredScans()
     VolumeTexture::Volumes visibleVolumes;
     for (const auto& volume : volumes) {
         RestoreOwnColours(*volume);
-        const bool isVisible = !volume->hidden, wasShown = volume == movedScan || volume == referenceScan;
-        const bool hasUserChangedIt = isVisible != wasShown;
-        if (hasUserChangedIt ? isVisible : WasVisibleBefore(volume))
+        const bool isVisible = !volume->hidden, isRegistered = volume == movedScan || volume == referenceScan;
+        const bool hasUserChangedIt = isVisible != isRegistered;
+        const bool becomesVisible = hasUserChangedIt ? isVisible : WasVisibleBefore(volume);
+        if (becomesVisible)
             visibleVolumes.push_back(volume);
     }
-    if (visibleVolumes.empty())
+    if (visibleVolumes.empty())   // then all stay as they are, so that the user still sees something
         return;
     for (const auto& volume : volumes)
         volume->hidden = std::ranges::find(visibleVolumes, volume) == visibleVolumes.end();
