@@ -1,11 +1,9 @@
 // How a volume draws itself: as a plane, on the slices of its set, and as the boxes that rays begin and end on.
 
 #include "gl/GLScopes.h"
-#include "gl/shaders/CurrentProgram.h"
 #include "gl/shaders/ShaderManager.h"
 #include "gl/view/Camera.h"
 #include "gl/view/ViewSettings.h"
-#include "structures/ElementGroup.h"
 #include "volume/BasicVolumeTexture.h"
 #include "volume/BlockMaxima.h"
 #include "volume/VolumeOctree.h"

@@ -119,7 +119,7 @@ void SetClipPlane(const Shader& program, const RendererClipState& clip, const gl
 void SetLight(const Shader& program, const glm::dmat4& viewFromVolume, const glm::dvec4& eye)
 {
     // The light comes from the side, so that surfaces that face the viewer keep their relief.
-    constexpr double lightAngle = -1.4159265358979324;   // in radians: 81 degrees
+    constexpr double lightAngle = -1.4159265358979324;   // in radians: about -81 degrees
     const glm::dmat4 lightFromEye = glm::rotate(glm::dmat4(1), lightAngle, glm::dvec3(0, 0, -1));
     const glm::dmat3 volumeFromView(glm::inverse(viewFromVolume));
     const glm::dvec3 eyeDirection = volumeFromView * glm::dvec3(eye);
