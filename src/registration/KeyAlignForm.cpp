@@ -114,8 +114,8 @@ std::shared_ptr<Control> KeyAlignForm::MakeAlignGroup()
                                             "Toggles the ability to align or just view the alignment of the scan.");
     BindMode(anatomy, &CurrentDrawSettings::AlignAnatomy);
     BindMode(images, &CurrentDrawSettings::AlignImages);
-    for (const auto& toggle : {anatomy, images})
-        Listen(toggle->switchedOff, [](auto, bool) { ChangeDrawSettings(ShowFrameWhileAligning); });   // hides it
+    for (const auto& toggle : {anatomy, images})   // the frame around the template is hidden when both are off
+        Listen(toggle->switchedOff, [](auto, bool) { ChangeDrawSettings(ShowFrameWhileAligning); });
 
     const auto reorient =
         MakeToolButton("ButtonReorient", "Reorient", Icon::Orientation,
