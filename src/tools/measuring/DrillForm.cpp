@@ -155,8 +155,18 @@ void DrillForm::OnPick(End& end, MouseEventArgs& event, const glm::dvec4& pointI
     event.handled = true;
 }
 
-// Sets one end of the channel. Both ends belong to the same scan, or to none: a click on another scan replaces a single
-// point there, but leaves a complete channel as it is. Any thread.
+// Whether the clicked scan is another one than that to which the channel belongs. Without a scan, the channel belongs
+// to the template, and not to a scan that was opened later.
+static bool IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan)
+{
+    if (!channelScan)
+        return clickedScan != nullptr;
+    // Scans that are registered to each other count as the same one, because their positions correspond.
+    return DataSynk::FindUnregisteredScans(clickedScan).Contains(channelScan->scanIdentity);
+}
+
+// Sets one end of the channel. Both ends belong to the same scan, or to none: a click on another scan begins a new
+// channel there, unless the present one is complete. Any thread.
 void DrillForm::SetPoint(End& end, const glm::dvec4& pointInView)
 {
     Log(PointRecord(pointInView));
@@ -165,20 +175,17 @@ void DrillForm::SetPoint(End& end, const glm::dvec4& pointInView)
     const auto area = GetOpenBodyArea();
     const auto scene = DataSynkInstance.Get();
     const auto clickedScan = scene ? scene->FindScanUnderTemplate() : nullptr;
-    if (!AreBothEndsSet())
-        RemovePoint(end);   // the channel then belongs to the scan of the other end, or begins on the clicked scan
     const auto channelScan = FindChannelScan();
-    if (!IsOnOtherScan(clickedScan, channelScan)) {
-        StorePoint(end, area, pointInView, channelScan ? channelScan : clickedScan);
-        return;
-    }
-    if (AreBothEndsSet()) {
+    const bool isOtherEndSet = IsSet(&end == &origin ? destination : origin);
+    if (isOtherEndSet && !IsOnOtherScan(clickedScan, channelScan)) {
+        StorePoint(end, area, pointInView, channelScan);
+    } else if (isOtherEndSet && IsSet(end)) {
         ShowMessageBox("Drill Tool", "There is a path already, but it doesn't belong to this scan. Press \"New\" "
                                      "to remove it and to begin another one here.");
-        return;
+    } else {
+        OnReset();
+        StorePoint(end, area, pointInView, clickedScan);
     }
-    OnReset();   // removes the single point on the other scan
-    StorePoint(end, area, pointInView, clickedScan);
 }
 
 // Stores the point relative to the scan, with which it then moves; `scan` may be null. The next frame shows the point.
@@ -197,20 +204,6 @@ void DrillForm::StorePoint(End& end, const std::shared_ptr<BodyArea>& area, cons
     RequestFrame();
 }
 
-// Whether the clicked scan is another one than that to which the channel belongs. Both may be null.
-bool DrillForm::IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const
-{
-    if (channelScan) {
-        // Scans that are registered to each other count as the same one, because their positions correspond.
-        const UnregisteredScans notRegisteredToClickedScan = DataSynk::FindUnregisteredScans(clickedScan);
-        return notRegisteredToClickedScan.Contains(channelScan->scanIdentity);
-    }
-    // If the channel has a point now, it was set while there was no scan. It belongs to the template, not to a scan
-    // that was opened later.
-    const bool hasPointWithoutScan = origin.ShowsCoordinates() || destination.ShowsCoordinates();
-    return clickedScan && hasPointWithoutScan;
-}
-
 // NaN counts as the least radius.
 void DrillForm::SetRadius(float millimetres)
 {
@@ -218,9 +211,9 @@ void DrillForm::SetRadius(float millimetres)
     RequestFrame();
 }
 
+// Call this while pointsLock is held: it guards the point and its coordinates together.
 void DrillForm::RemovePoint(End& end)
 {
-    MutexLock guard(pointsLock);
     end.point.reset();
     end.position->SetText("");
 }
@@ -268,10 +261,10 @@ BodyArea::Scan DrillForm::FindChannelScan()
     return nullptr;
 }
 
-bool DrillForm::AreBothEndsSet()
+bool DrillForm::IsSet(const End& end)
 {
     MutexLock guard(pointsLock);
-    return origin.point && destination.point;
+    return end.point.has_value();
 }
 
 // --- Each frame

@@ -66,8 +66,7 @@ private:
     void SetPoint(End& end, const glm::dvec4& pointInView);
     void StorePoint(End& end, const std::shared_ptr<BodyArea>& area, const glm::dvec4& pointInView,
                     const BodyArea::Scan& scan);
-    void RemovePoint(End& end);
-    bool IsOnOtherScan(const BodyArea::Scan& clickedScan, const BodyArea::Scan& channelScan) const;
+    static void RemovePoint(End& end);
     void RequestReport();
     void RemoveClosedPoints(const BodyArea& area);
     void UpdateCoordinates(const BodyArea& area, bool isScanVisible);
@@ -75,7 +74,7 @@ private:
     void HideOutdatedReport(const Channel& newChannel);
     void ShowChannel(BodyArea& area, const Channel& channel, const BodyArea::Scan& scan);
     BodyArea::Scan FindChannelScan();
-    bool AreBothEndsSet();
+    bool IsSet(const End& end);
 
     Mutex pointsLock;
     End origin, destination;
