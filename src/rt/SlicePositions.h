@@ -2,6 +2,10 @@
 
 #include "gl/mesh/ContourExtrusion.h"
 
+#include <glm/mat4x4.hpp>
+
+#include <vector>
+
 namespace osmara {
 
 class BasicVolumeTexture;
