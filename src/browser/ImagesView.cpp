@@ -118,10 +118,7 @@ void ImagesView::RequestPicture()
     if (isPictureUpToDate)
         return;
     isLoading = true;
-    LoadPictureSoon([weakView = std::weak_ptr(SharedFromThisAs<ImagesView>())] {
-        if (const auto view = weakView.lock())
-            view->LoadPicture();
-    });
+    LoadPictureSoon(BindWeak(this, &ImagesView::LoadPicture));
 }
 
 // Returns the window with which to show the image. `seriesWindow` is the one that the series had when the picture was

@@ -127,7 +127,7 @@ private:
     // `isDeformedByShader` is set while a displacement grid deforms all meshes as they are drawn.
     Shape GetShape(bool isDeformedByShader) const;
 
-    Mutex appendLock;     // one append or clear at a time; taken before `lock`
+    Mutex appendLock;     // one change of all meshes at a time; taken before `lock`
     mutable Mutex lock;   // guards the meshes and the bounds, each time for a moment only
     // As returned by GetObject, GetDisplayObject and GetReferenceObject, where their difference is explained.
     std::shared_ptr<ComplexObject> sourceMesh, displayMesh, referenceMesh;

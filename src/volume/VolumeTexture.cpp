@@ -117,8 +117,8 @@ bool VolumeTexture::AppendAndShow(const std::shared_ptr<BasicVolumeTexture>& vol
     return true;
 }
 
-// Adds a new volume, shows and selects it, and hides the others. Tells the user if the graphics card has no room for
-// it. A volume that is in the list already is at most moved to the front.
+// Adds a new volume, shows and selects it, and hides the others unless it is a dose over them. Tells the user if the
+// graphics card has no room for it. A volume that is in the list already is at most moved to the front.
 void VolumeTexture::AddTexture(const std::shared_ptr<BasicVolumeTexture>& volume, bool moveToFront)
 {
     if (!volume)

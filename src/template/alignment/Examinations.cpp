@@ -94,12 +94,14 @@ void Examinations::StoreImages(const BasicVolumeTexture& scan) const
     const String path = PathOfHistory(NameWithoutRepairs(scan));
     const ImagePositions images = FindImagePositions(scan);
     const RepairHistory& stored = histories.Read(path);
+    const size_t repairs = CountRepairs(stored, images);
+    const auto isStored = [&](const auto& image) { return stored[repairs].contains(image.first); };
+    if (repairs < stored.size() && std::ranges::all_of(images, isStored))   // the usual case, at each event of a drag
+        return;
     RepairHistory history = stored;
-    const size_t repairs = CountRepairs(history, images);
     history.resize(std::max(history.size(), repairs + 1));
     history[repairs].insert(images.begin(), images.end());
-    if (history != stored)
-        files.Save(path, ToXml(history));
+    files.Save(path, ToXml(history));
 }
 
 // Writes one element "Images" for the original positions and for each repair, in this order.

@@ -55,7 +55,8 @@ static std::optional<glm::dmat4> FindSceneFromStructure(const BodyArea& area, co
 
 glm::dmat4 SceneFromStructure(const BodyArea& area, const Element& structure)
 {
-    return FindSceneFromStructure(area, structure).value_or(SceneFromTemplate(area));
+    const auto sceneFromStructure = FindSceneFromStructure(area, structure);
+    return sceneFromStructure ? *sceneFromStructure : SceneFromTemplate(area);
 }
 
 // Whether the volume is the scan, belongs to it, or is another copy of the same series.

@@ -100,7 +100,8 @@ TemplateMatrices::TemplateMatrices(const TemplatePlacement& placement, const glm
     const glm::dvec3 flatScale = FlatViewScale(settings, placement.viewOrientation);
     flatPlane = ViewPlane::Upright(placement.viewOrientation);
     flatViewMatrix = glm::scale(TranslationMatrix(middle), flatScale) * TranslationMatrix(-middle);
-    flatRotationMatrix = glm::rotate(TranslationMatrix(middle), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
+    const glm::dmat4 flatRotationMatrix =
+        glm::rotate(TranslationMatrix(middle), glm::radians(settings.ViewRoll), glm::dvec3(0, 0, 1));
     const glm::dvec3 offset(settings.ViewOffsetX, settings.ViewOffsetY, 0);
     pixelsFromSlice = TranslationMatrix(offset) * flatViewMatrix * flatRotationMatrix;
 }
